@@ -40,7 +40,7 @@ const TARGETS = [
   },
   {
     name: "main process",
-    sources: ["src/main", "src/bridge", "packages/shared", ...VOICE_SOURCES],
+    sources: ["src/main", "src/bridge", "packages", ...VOICE_SOURCES],
     result: "dist/main/main.js",
     build: async () => {
       const define = { MIVO_VOICE_RELEASE: JSON.stringify(await buildVoiceRelease()) };
@@ -69,7 +69,7 @@ const TARGETS = [
   },
   {
     name: "Runtime",
-    sources: ["platform/runtime/src", "packages/shared"],
+    sources: ["platform/runtime/src", "packages"],
     result: "vendor/mivo/mivo",
     build: async () => {
       await buildScripts([
@@ -105,13 +105,13 @@ const TARGETS = [
   },
   {
     name: "online services",
-    sources: ["platform/services/src", "packages/shared"],
+    sources: ["platform/services/src", "packages"],
     result: "dist/services/services.js",
     build: () => buildScripts([nodeBundle("platform/services/src/services.ts", "dist/services/services.js")]),
   },
   {
     name: "AI apps",
-    sources: ["platform/ai-apps/src", "packages/shared"],
+    sources: ["platform/ai-apps/src", "packages"],
     result: "dist/ai-apps/ai-apps.js",
     build: () => buildScripts([nodeBundle("platform/ai-apps/src/ai-apps.ts", "dist/ai-apps/ai-apps.js")]),
   },
@@ -207,7 +207,7 @@ export async function buildChanged() {
     }),
   );
   // Tells a running main process that the page beside it is newer.
-  const id = fingerprint(["src", "packages/shared"]).slice(0, 16);
+  const id = fingerprint(["src", "packages"]).slice(0, 16);
   for (const half of ["main", "web"]) writeFileSync(join(root, "dist", half, "build-id.txt"), id);
 }
 

@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { replaceFileSync } from "@mivo/node/replace-file";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { z } from "zod";
 
@@ -54,7 +55,8 @@ export function readCondition(folder: string, app: EngineId): Condition {
 export function changeCondition(folder: string, app: EngineId, change: Partial<Condition>): void {
   mkdirSync(folder, { recursive: true });
   const next = { ...readCondition(folder, app), ...change };
-  writeFileSync(join(folder, `${app}.json`), `${JSON.stringify(next, null, 2)}\n`);
+  // The app may be reading it.
+  replaceFileSync(join(folder, `${app}.json`), `${JSON.stringify(next, null, 2)}\n`);
 }
 
 /** What an app can get into, by the name under which a person chooses it. */

@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { replaceFileSync } from "@mivo/node/replace-file";
 import type { RuntimePresence } from "@mivo/shared/relay/presence";
 
 export const PROVIDERS = ["google", "github", "microsoft"] as const;
@@ -58,9 +59,7 @@ export function openState(folder?: string) {
     const now = Date.now();
     for (const [key, { expiresAt }] of Object.entries(state.records))
       if (expiresAt !== null && expiresAt <= now) delete state.records[key];
-    if (!file) return;
-    writeFileSync(`${file}.tmp`, JSON.stringify(state), { mode: 0o600 });
-    renameSync(`${file}.tmp`, file);
+    if (file) replaceFileSync(file, JSON.stringify(state), { mode: 0o600 });
   };
   return Object.assign(state, { save });
 }

@@ -1,9 +1,9 @@
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { replaceFile } from "@mivo/node/replace-file";
 import { PROVIDERS } from "@mivo/shared/account/contract";
 import { z } from "zod";
 import { buildSettings } from "../app/build-settings";
-import { writeFileAtomic } from "../files/atomic";
 import type { HostSafeStorage } from "../host";
 import { isMissingFileError } from "../process/errors";
 
@@ -88,5 +88,5 @@ export async function writePrivateFile(
   signal?: AbortSignal,
 ): Promise<void> {
   await mkdir(dirname(file), { recursive: true });
-  await writeFileAtomic(file, data, { mode: 0o600, signal });
+  await replaceFile(file, data, { mode: 0o600, signal });
 }

@@ -1,8 +1,8 @@
 import { copyFile, mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { renameWithRetry } from "@mivo/node/replace-file";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { z } from "zod";
-import { renameWithRetry } from "../files/atomic";
 import { errorCode, reportMainError } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";
 

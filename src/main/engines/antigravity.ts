@@ -4,11 +4,11 @@ import { chmod, mkdir, mkdtemp, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { renameWithRetry } from "@mivo/node/replace-file";
 import type { EngineResult } from "@mivo/shared/engines/contract";
 import { stackText } from "@mivo/shared/report/stack";
 import { causeChain } from "@mivo/shared/values/cause-chain";
 import type { EngineSettings } from "../app/build-settings";
-import { renameWithRetry } from "../files/atomic";
 import { errorCode, reportMainError } from "../process/errors";
 import { extractPinnedEntry } from "./pinned-tar";
 

@@ -1,6 +1,7 @@
-import { createHash, randomUUID } from "node:crypto";
-import { accessSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { accessSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { replaceFileSync } from "@mivo/node/replace-file";
 import { z } from "zod";
 import { isMissingFileError, reportMainError } from "../process/errors";
 import { isTelemetryOff } from "./environment";
@@ -112,16 +113,11 @@ function mayExist(file: string): boolean {
 
 /** Written before the call returns: the next daemon may start right after it. */
 function writePolicy(folder: string, file: string, state: PolicyState): boolean {
-  const temporary = `${file}.${randomUUID()}.tmp`;
   try {
     mkdirSync(folder, { recursive: true });
-    writeFileSync(temporary, JSON.stringify(state), { flag: "wx", mode: 0o600 });
-    renameSync(temporary, file);
-    return true;
+    return replaceFileSync(file, JSON.stringify(state), { mode: 0o600 });
   } catch (error) {
     report(error);
     return false;
-  } finally {
-    rmSync(temporary, { force: true });
   }
 }

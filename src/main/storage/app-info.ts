@@ -1,8 +1,8 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
+import { replaceFile } from "@mivo/node/replace-file";
 import { SCHEMA_VERSION } from "@mivo/shared/store-schema/version";
 import { z } from "zod";
-import { writeFileAtomic } from "../files/atomic";
 import { readJsonOrNull } from "../files/shared-file";
 
 /** Which version last started on a user-data folder, and the newest store that it can read. */
@@ -20,5 +20,5 @@ export const readAppInfo = (userData: string): Promise<AppInfo | null> =>
 export async function writeAppInfo(userData: string, version: string): Promise<void> {
   const info = AppInfoSchema.parse({ version, supportedSchema: SCHEMA_VERSION });
   await mkdir(userData, { recursive: true });
-  await writeFileAtomic(appInfoFile(userData), JSON.stringify(info));
+  await replaceFile(appInfoFile(userData), JSON.stringify(info));
 }

@@ -1,7 +1,7 @@
 import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { replaceFile } from "@mivo/node/replace-file";
 import { z } from "zod";
-import { writeFileAtomic } from "../files/atomic";
 import { readJsonOrNull } from "../files/shared-file";
 
 /** Which process runs on a user-data folder. Its start time tells it from a later one with the same id. */
@@ -19,7 +19,7 @@ export const readInstanceRecord = (userData: string): Promise<InstanceRecord | n
 export async function writeInstanceRecord(userData: string, pid: number, started?: string): Promise<void> {
   const record = InstanceRecordSchema.parse({ pid, started });
   await mkdir(userData, { recursive: true });
-  await writeFileAtomic(instanceFile(userData), JSON.stringify(record));
+  await replaceFile(instanceFile(userData), JSON.stringify(record));
 }
 
 export const removeInstanceRecord = (userData: string): Promise<void> =>

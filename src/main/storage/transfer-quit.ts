@@ -2,10 +2,10 @@ import { randomUUID } from "node:crypto";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { replaceFile } from "@mivo/node/replace-file";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import { z } from "zod";
 import type { ReleaseChannel } from "../app/release-channel";
-import { writeFileAtomic } from "../files/atomic";
 import { readJsonOrNull, readTextOrNull, removeIfUnchanged } from "../files/shared-file";
 import { reportMainError, reportTo } from "../process/errors";
 import { readInstanceRecord } from "./instance";
@@ -66,7 +66,7 @@ async function answerQuitRequest(userData: string, startedAt: number): Promise<b
     request !== null && request.requestedAt >= startedAt && age >= 0 && age <= REQUEST_MAX_AGE_MS;
   if (counts) {
     const ack = { nonce: request.nonce, pid: process.pid };
-    await writeFileAtomic(ackFile(userData), JSON.stringify(ack));
+    await replaceFile(ackFile(userData), JSON.stringify(ack));
   }
   await removeIfUnchanged(file, text);
   return counts;
@@ -98,7 +98,7 @@ export async function requestStableQuit(
   };
   let hasAgreed = false;
   try {
-    await writeFileAtomic(requestFile(userData), JSON.stringify(request));
+    await replaceFile(requestFile(userData), JSON.stringify(request));
     for (let left = limitMs; left > 0; left = deadline - Date.now()) {
       hasAgreed ||= (await ownAck())?.pid === instance.pid;
       if (hasAgreed && !(await isRunning(instance.pid, undefined))) return;

@@ -1,9 +1,9 @@
 import { copyFile, mkdir, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
+import { replaceFile } from "@mivo/node/replace-file";
 import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import { buildSettings } from "../app/build-settings";
 import type { ChannelIdentity } from "../app/release-channel";
-import { writeFileAtomic } from "../files/atomic";
 import { errorCode, reportMainError } from "../process/errors";
 import { writeLogLine } from "../process/log";
 import { createProcessRunner, type ProcessRunner, reportRunFailure } from "../process/runner";
@@ -76,7 +76,7 @@ export async function installAppImageDesktop(
       `MimeType=x-scheme-handler/${scheme};`,
       "Categories=Utility;",
     ]);
-    await writeFileAtomic(join(applications, entryFile), entry);
+    await replaceFile(join(applications, entryFile), entry);
   } catch (error) {
     reportMainError(error, { site: SITE });
     logFailure(errorCode(error));
@@ -123,6 +123,6 @@ export function writeAutostartEntry(
       `Exec=${quoteDesktopExec(program)} ${flag}`,
       "Terminal=false",
     ];
-    await writeFileAtomic(file, desktopEntry(lines));
+    await replaceFile(file, desktopEntry(lines));
   });
 }

@@ -1,7 +1,7 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { replaceFile } from "@mivo/node/replace-file";
 import { z } from "zod";
-import { writeFileAtomic } from "../files/atomic";
 
 /** Where the window was when it was last open. */
 export const WindowStateFileSchema = z.strictObject({
@@ -27,6 +27,6 @@ export const windowStateStore = (file: string): WindowStateStore => ({
   load: async () => WindowStateFileSchema.parse(JSON.parse(await readFile(file, "utf8"))),
   async save(state) {
     await mkdir(dirname(file), { recursive: true });
-    await writeFileAtomic(file, JSON.stringify(state));
+    await replaceFile(file, JSON.stringify(state));
   },
 });

@@ -1,5 +1,6 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { replaceFileSync } from "@mivo/node/replace-file";
 import { parseOwnerScopedKey } from "@mivo/shared/records/owner-scope";
 import type { Database } from "better-sqlite3";
 import { z } from "zod";
@@ -33,10 +34,8 @@ export function createMachinePolicy(directory: string, database: Database, recor
   return {
     setAccount(next) {
       account = next;
-      const temporary = `${file}.tmp`;
-      if (next === null) return rmSync(file, { force: true });
-      writeFileSync(temporary, JSON.stringify(next), { mode: 0o600 });
-      renameSync(temporary, file);
+      if (next === null) rmSync(file, { force: true });
+      else replaceFileSync(file, JSON.stringify(next), { mode: 0o600 });
     },
     isKnown: () => account !== null,
     allowsActingWithoutAsking() {

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import {
   closeSync,
   constants,
@@ -8,11 +7,10 @@ import {
   openSync,
   readdirSync,
   readFileSync,
-  renameSync,
   rmSync,
-  writeFileSync,
 } from "node:fs";
 import { dirname, join, relative, sep } from "node:path";
+import { replaceFileSync } from "@mivo/node/replace-file";
 import { FILE_BYTES } from "@mivo/shared/marketplace/contract";
 import { checkFiles, PackageFault } from "@mivo/shared/marketplace/package";
 import type { TarFile } from "@mivo/shared/values/tar";
@@ -134,13 +132,7 @@ function writeWithin(root: string, path: string, content: string | Uint8Array): 
     if (!isRealFolder(folder))
       refuse("forbidden", "There is something else where the task's files belong", { path });
   }
-  const temporary = join(folder, `.${randomUUID()}.tmp`);
-  try {
-    writeFileSync(temporary, content, { flag: "wx", mode: 0o600, flush: true });
-    renameSync(temporary, join(folder, name));
-  } finally {
-    rmSync(temporary, { force: true });
-  }
+  replaceFileSync(join(folder, name), content, { mode: 0o600 });
 }
 
 function removeOthers(folder: string, kept: ReadonlySet<string>, below = ""): void {

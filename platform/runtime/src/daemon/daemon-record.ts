@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { replaceFileSync } from "@mivo/node/replace-file";
 import { z } from "zod";
 
 /**
@@ -30,10 +31,8 @@ export function readDaemonRecord(directory: string): DaemonRecord | null {
 
 export function writeDaemonRecord(directory: string, record: DaemonRecord): void {
   const file = recordFile(directory);
-  const temporary = `${file}.${record.pid}.tmp`;
   mkdirSync(join(directory, "run"), { recursive: true, mode: 0o700 });
-  writeFileSync(temporary, JSON.stringify(record), { mode: 0o600 });
-  renameSync(temporary, file);
+  replaceFileSync(file, JSON.stringify(record), { mode: 0o600 });
 }
 
 export function removeDaemonRecord(directory: string): void {

@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { replaceFileSync } from "@mivo/node/replace-file";
 import { z } from "zod";
 import type { Environment } from "./environment";
 
@@ -43,8 +44,7 @@ function readStored(directory: string): Stored {
 /** Nobody but the person may read it. */
 function writePrivate(file: string, value: object): void {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-  writeFileSync(`${file}.tmp`, JSON.stringify(value, null, 2), { mode: 0o600, flush: true });
-  renameSync(`${file}.tmp`, file);
+  replaceFileSync(file, JSON.stringify(value, null, 2), { mode: 0o600 });
 }
 
 export function listProviders(directory: string): readonly OpenCodeProvider[] {

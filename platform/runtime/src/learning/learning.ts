@@ -1,6 +1,6 @@
-import { randomUUID } from "node:crypto";
-import { readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { replaceFileSync } from "@mivo/node/replace-file";
 import {
   chatSource,
   LEARNED_FILE,
@@ -336,11 +336,8 @@ function readLearned(folder: string): string | null {
   }
 }
 
-function writeLearned(folder: string, text: string): void {
-  const temporary = join(folder, `.${randomUUID()}.tmp`);
-  writeFileSync(temporary, text, { flag: "wx", mode: 0o600 });
-  renameSync(temporary, join(folder, LEARNED_FILE));
-}
+const writeLearned = (folder: string, text: string) =>
+  replaceFileSync(join(folder, LEARNED_FILE), text, { mode: 0o600 });
 
 /** They change only with the person's yes. */
 function limitFiles(folder: string): string[] {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { chmodSync, readFileSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { readFileSync, realpathSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { replaceFileSync } from "@mivo/node/replace-file";
 import type { MemorySuggestion } from "@mivo/shared/records/memory-suggestion";
 import {
   type MemoryEdit,
@@ -44,7 +45,7 @@ export const changeMemory = (
   answer(context, projectId, (file, folder) => {
     for (let tries = 0; tries < TRIES; tries += 1) {
       const next = editMemory(file.content, edit);
-      if (next === file.content || replaceFile(folder, file, next)) return parseMemory(next);
+      if (next === file.content || replaceMemory(folder, file, next)) return parseMemory(next);
       file = openMemory(folder);
     }
     throw new Error("The memory changes all the time");
@@ -131,15 +132,8 @@ function openMemory(folder: string): MemoryFile {
 }
 
 /** False when somebody else has changed the file since it was read. */
-function replaceFile(folder: string, { path, content, mode }: MemoryFile, next: Buffer): boolean {
-  const temporary = join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp`);
-  try {
-    writeFileSync(temporary, next, { flag: "wx", flush: true });
-    if (mode !== null) chmodSync(temporary, mode);
-    if (!openMemory(folder).content.equals(content)) return false;
-    renameSync(temporary, path);
-    return true;
-  } finally {
-    rmSync(temporary, { force: true });
-  }
-}
+const replaceMemory = (folder: string, { path, content, mode }: MemoryFile, next: Buffer): boolean =>
+  replaceFileSync(path, next, {
+    ...(mode !== null && { mode }),
+    mayReplace: () => openMemory(folder).content.equals(content),
+  });

@@ -1,6 +1,6 @@
-import { randomUUID } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { replaceFileSync } from "@mivo/node/replace-file";
 
 /** Every way to write the relay's settings that a line-by-line edit could damage. */
 const OTHER_FORMS = [
@@ -55,12 +55,6 @@ export function writeDevRelay(directory: string, url: string): "ok" | "unsupport
   if (changed === null) return "unsupported";
   if (changed === toml) return "ok";
   mkdirSync(directory, { recursive: true, mode: 0o700 });
-  const temporary = `${file}.${randomUUID()}.tmp`;
-  try {
-    writeFileSync(temporary, changed, { flag: "wx", mode: 0o600 });
-    renameSync(temporary, file);
-  } finally {
-    rmSync(temporary, { force: true });
-  }
+  replaceFileSync(file, changed, { mode: 0o600 });
   return "ok";
 }

@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { replaceFileSync } from "@mivo/node/replace-file";
 import { readOrMake } from "../runtime/own-files";
 
 // Each value has a file of its own, so that the command that writes one and the daemon that reads it need no lock.
@@ -24,11 +25,7 @@ export function writeSecret(directory: string, name: string, value: string, key 
   const iv = randomBytes(IV_BYTES);
   const cipher = createCipheriv(CIPHER, key, iv);
   const sealed = Buffer.concat([cipher.update(value, "utf8"), cipher.final()]);
-  writeFileSync(`${file}.tmp`, Buffer.concat([iv, cipher.getAuthTag(), sealed]), {
-    mode: 0o600,
-    flush: true,
-  });
-  renameSync(`${file}.tmp`, file);
+  replaceFileSync(file, Buffer.concat([iv, cipher.getAuthTag(), sealed]), { mode: 0o600 });
 }
 
 export const hasSecret = (directory: string, name: string) => existsSync(fileOf(directory, name));

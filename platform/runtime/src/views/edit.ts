@@ -1,7 +1,7 @@
-import { randomUUID } from "node:crypto";
 import { constants } from "node:fs";
-import { access, lstat, open, rename, rm } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { access, lstat, open } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { replaceFile } from "@mivo/node/replace-file";
 import {
   type EditPublishReply,
   type EditRefusal,
@@ -95,27 +95,18 @@ export async function publishText(
     return { state: "refused", reason: refusalOf(error) };
   }
 
-  const draft = join(dirname(path), `.${basename(path).slice(0, 100)}.${randomUUID()}.tmp`);
-  let written: bigint;
+  let written: bigint | undefined;
   try {
-    const before = await lstat(path, { bigint: true });
-    const handle = await open(draft, "wx", Number(before.mode) & 0o777);
-    try {
-      await handle.chmod(Number(before.mode) & 0o777);
-      await handle.writeFile(content);
-      await handle.sync();
-      written = (await handle.stat({ bigint: true })).ino;
-    } finally {
-      await handle.close();
-    }
-    // Writing took its time; a coworker may have been quicker.
-    if (digestOf(await readViewFile(path)) !== version) {
-      await rm(draft, { force: true });
-      return { state: "refused", reason: "changed" };
-    }
-    await rename(draft, path);
+    const isReplaced = await replaceFile(path, content, {
+      mode: (await lstat(path)).mode & 0o777,
+      async mayReplace(ready) {
+        written = (await lstat(ready, { bigint: true })).ino;
+        // Writing took its time; a coworker may have been quicker.
+        return digestOf(await readViewFile(path)) === version;
+      },
+    });
+    if (!isReplaced) return { state: "refused", reason: "changed" };
   } catch {
-    await rm(draft, { force: true }).catch(() => {});
     return { state: "refused", reason: "publish_failed" };
   }
 

@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { replaceFileSync } from "@mivo/node/replace-file";
 import {
   type Listing,
   ListRequestSchema,
@@ -66,8 +67,7 @@ export function createMarketplace({ folder, authorize, now = Date.now }: Marketp
   const save = () => {
     if (!folder || !file) return;
     mkdirSync(folder, { recursive: true });
-    writeFileSync(`${file}.tmp`, JSON.stringify(stored), { mode: 0o600 });
-    renameSync(`${file}.tmp`, file);
+    replaceFileSync(file, JSON.stringify(stored), { mode: 0o600 });
   };
 
   const findListing = (id = ""): Listing => stored.listings[id] ?? refuse(404, "not_found");

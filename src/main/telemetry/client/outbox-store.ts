@@ -1,8 +1,8 @@
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { replaceFile } from "@mivo/node/replace-file";
 import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import type { Envelope, OfflineStore } from "@sentry/core";
-import { writeFileAtomic } from "../../files/atomic";
 import { isMissingFileError, reportMainError } from "../../process/errors";
 
 /** Reports that wait for the service; one more drops the oldest. */
@@ -67,7 +67,7 @@ export function createOutboxStore(folder: string): OutboxStore {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const known = await numbers();
     const text = JSON.stringify([envelope[0], writtenItems(envelope)]);
-    await writeFileAtomic(fileOf(place(known)), text, { mode: 0o600 });
+    await replaceFile(fileOf(place(known)), text, { mode: 0o600 });
     const dropped = known.slice(0, Math.max(known.length + 1 - MAX_REPORTS, 0));
     for (const number of dropped) await remove(number);
   };

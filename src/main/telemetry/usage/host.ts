@@ -1,7 +1,7 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { replaceFile } from "@mivo/node/replace-file";
 import type { PostHog } from "posthog-node";
-import { writeFileAtomic } from "../../files/atomic";
 import type { HostNetwork } from "../../host";
 import { reportMainError } from "../../process/errors";
 
@@ -51,7 +51,7 @@ export function createUsageHost(
       read: () => readFile(file, "utf8").catch(() => null),
       async write(text) {
         await mkdir(dirname(file), { recursive: true });
-        await writeFileAtomic(file, text);
+        await replaceFile(file, text);
       },
     },
     repeat(ms, action) {

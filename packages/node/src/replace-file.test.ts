@@ -2,7 +2,7 @@ import * as files from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { renameWithRetry, writeFileAtomic } from "./atomic";
+import { renameWithRetry, replaceFile, replaceFileSync } from "./replace-file";
 
 vi.mock("node:fs/promises", { spy: true });
 
@@ -25,26 +25,40 @@ function heldFor(attempts: number, platform: NodeJS.Platform) {
   return rename;
 }
 
-describe("an atomic write", () => {
-  it("replaces the whole file", async () => {
+describe.each([
+  ["replaceFile", replaceFile],
+  ["replaceFileSync", async (...given: Parameters<typeof replaceFileSync>) => replaceFileSync(...given)],
+])("%s", (_, replace) => {
+  it("replaces the whole file and keeps to the permissions, whatever the process withholds", async () => {
     const file = join(folder, "state.json");
-    await writeFileAtomic(file, "long old content");
-    await Promise.all([writeFileAtomic(file, "new"), writeFileAtomic(file, "new")]);
+    await replace(file, "long old content");
+    const umask = process.umask(0o077);
+    await Promise.all([replace(file, "new", { mode: 0o664 }), replace(file, "new", { mode: 0o664 })]);
+    process.umask(umask);
     expect(await files.readFile(file, "utf8")).toBe("new");
+    expect((await files.stat(file)).mode & 0o777).toBe(0o664);
     expect(await files.readdir(folder)).toEqual(["state.json"]);
   });
 
-  it("leaves nothing behind when the target cannot be replaced", async () => {
-    await files.mkdir(join(folder, "state.json/full"), { recursive: true });
-    await expect(writeFileAtomic(join(folder, "state.json"), "new")).rejects.toThrow("rename");
-    expect(await files.readdir(folder)).toEqual(["state.json"]);
+  it("leaves the old file, and nothing else, where it may not or cannot be replaced", async () => {
+    const file = join(folder, "state.json");
+    await replace(file, "old");
+    expect(await replace(file, "new", { mayReplace: () => false })).toBe(false);
+    const fails = () => {
+      throw new Error("gone");
+    };
+    await expect(replace(file, "new", { mayReplace: fails })).rejects.toThrow("gone");
+    expect(await files.readFile(file, "utf8")).toBe("old");
+    await files.mkdir(join(folder, "folder/full"), { recursive: true });
+    await expect(replace(join(folder, "folder"), "new")).rejects.toThrow("rename");
+    expect((await files.readdir(folder)).sort()).toEqual(["folder", "state.json"]);
   });
 });
 
 describe("a rename to a file that another program holds", () => {
   it("waits for it on Windows", async () => {
     const rename = heldFor(4, "win32");
-    await writeFileAtomic(join(folder, "a"), "new");
+    await replaceFile(join(folder, "a"), "new");
     expect(rename).toHaveBeenCalledTimes(5);
     expect(await files.readFile(join(folder, "a"), "utf8")).toBe("new");
   });
