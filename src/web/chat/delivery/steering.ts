@@ -2,6 +2,7 @@ import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { I18n } from "../../i18n/use-i18n";
 import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf } from "../../stores/records";
@@ -40,10 +41,11 @@ export function steeringLabels(
   outgoing: readonly Pick<OutgoingEntry, "pending">[],
 ): SteeringLabels {
   const isPending = outgoing.some(({ pending }) => pending);
-  const isSteered = status !== null && readsWhileWorking(status);
+  // Nobody can interrupt an AI app that has fallen silent.
+  const isSteered = status?.state === "running" && readsWhileWorking(status);
   return {
     ...(isPending && { pendingLabel: text("chat.composer.sending") }),
-    ...(status?.state === "running" && {
+    ...(isAtWork(status?.state) && {
       ...(isSteered && { sendTitle: text("chat.steering.send", { agent }) }),
       workingHint: text(isSteered ? "chat.steering.hint" : "chat.steering.heldHint", { agent }),
     }),

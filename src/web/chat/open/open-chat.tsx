@@ -1,4 +1,5 @@
 import { chatDraftKey } from "@mivo/shared/records/draft";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
 import { projectFolderLabel } from "../../coworkers/folders";
 import { useStableCallback } from "../../hooks/stable-callback";
@@ -38,6 +39,7 @@ export interface OpenChat extends ChatScreenData, ChatViewState, ChatPlace {
   /** The person's answers to what the coworker asks. */
   readonly answers: PermissionAnswers;
   readonly delivery: ChatDelivery;
+  /** The coworker's turn is under way, though it may have fallen silent. */
   readonly running: boolean;
   /** The coworker writes a text just now. */
   readonly writesText: boolean;
@@ -98,7 +100,7 @@ function useOpened(place: ChatPlace): OpenChat {
   });
   const { source } = view;
   const { status } = source;
-  const running = status?.state === "running";
+  const running = isAtWork(status?.state);
   const asks = status?.pending_permission ?? null;
   const question = status?.pending_question ?? null;
 

@@ -1,6 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { useEffect, useMemo, useRef } from "react";
 import type { EventLog } from "../../stores/event-log";
 import {
@@ -94,7 +95,8 @@ function useTurnFinished(activeId: string, status: SessionStatus | null, events:
     if (status?.state === "done") lastDone.current.set(activeId, events.at(-1)?.seq ?? 0);
   }, [activeId, status, events]);
   return (
-    status?.state === "running" &&
+    status !== null &&
+    isAtWork(status.state) &&
     turnDoneAfter(events, status.last_event_at, lastDone.current.get(activeId) ?? 0)
   );
 }

@@ -1,3 +1,4 @@
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { useMemo } from "react";
 import { useHelperRuns } from "../../coworkers/helper-runs";
 import { useI18n } from "../../i18n/use-i18n";
@@ -34,7 +35,7 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
   const given = useChatModel(sessionId, NOTHING_QUEUED);
   const { source } = useChatViewState(shown, given, { historyReady: true, staged: false });
   const { status, events, harness } = source;
-  const isRunning = status?.state === "running";
+  const isRunning = isAtWork(status?.state);
   const task = firstPersonMessageText(events);
   const model = useTranscript({
     sessionId,
@@ -62,10 +63,18 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
     model,
     outgoing: NOTHING_QUEUED.messages,
   });
-  const isWorking = isRunning && !status.pending_permission && !status.pending_question;
+  const isWorking = isRunning && !status?.pending_permission && !status?.pending_question;
+  const isSilent = status?.state === "stalled";
   const work = useMemo(
-    () => (isWorking ? { label: text("chat.working", { agent }), starting: false, action: null } : null),
-    [isWorking, text, agent],
+    () =>
+      isWorking
+        ? {
+            label: text(isSilent ? "chat.notResponding" : "chat.working", { agent }),
+            starting: false,
+            action: null,
+          }
+        : null,
+    [isWorking, isSilent, text, agent],
   );
   return (
     <ChatLayout platform={platform} narrow={narrow} title={title} sent={0}>
@@ -81,7 +90,7 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
           folder={status?.cwd}
           model={model}
           agent={agent}
-          running={isRunning || status?.state === "stalled"}
+          running={isRunning}
           ended={status ? stopKind(status.state) : null}
           locked={false}
           answers={answers}

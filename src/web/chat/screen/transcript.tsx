@@ -78,7 +78,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
           folder={status?.cwd}
           model={model}
           agent={agent}
-          running={running || status?.state === "stalled"}
+          running={running}
           ended={status ? stopKind(status.state) : null}
           locked={!history.ready || archived}
           answers={answers}

@@ -37,6 +37,7 @@ export function useWorkingLine(): WorkInProgress | null {
   );
   const { coworker_id = null, project_id = null } = open.chat ?? {};
   const waitsForLimits = useLimitCompileState(coworker_id, project_id) === "waiting";
+  const isSilent = source.status?.state === "stalled";
   /** What keeps the coworker from working. */
   const obstacle = isUpdating
     ? text("chat.history.loading")
@@ -46,7 +47,9 @@ export function useWorkingLine(): WorkInProgress | null {
         : text("chat.engineChip.switching", { engine: aiAppName(movingTo) })
       : waitsForLimits
         ? text("limits.compile.loading")
-        : source.status && connectorRuntimeStatus(text, source.status);
+        : isSilent
+          ? text("chat.notResponding", { agent })
+          : source.status && connectorRuntimeStatus(text, source.status);
   const { startCue, resumer } = delivery;
   const label =
     obstacle ?? workingLabel(text, agent, startCue, others.awaited !== null, others.awaited, open.writesText);
@@ -58,7 +61,7 @@ export function useWorkingLine(): WorkInProgress | null {
     !open.writesText &&
     open.model.turns.at(-1)?.items.length === 0;
   const { waitsForPerson } = open;
-  const retry = useStableValue(busyRetryIfWaiting(open.activeEvents, open.running));
+  const retry = useStableValue(busyRetryIfWaiting(open.activeEvents, open.running && !isSilent));
   const app = aiAppName(source.harness);
   const isTold = others.teammate !== null && others.awaited === null;
   // The Runtime may take a while to stop what is under way.

@@ -61,6 +61,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.continuationReserved": "Queued until the other chat finishes switching AI apps.",
   "chat.working": "{agent} is working on it…",
   "chat.typing": "{agent} is typing…",
+  "chat.notResponding": "{agent} is not responding",
   "chat.stopping": "Stopping…",
   "chat.transcript": "Conversation",
   "chat.newMessages": "New messages",

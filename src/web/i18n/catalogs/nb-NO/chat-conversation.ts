@@ -64,6 +64,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.continuationReserved": "I kø til den andre samtalen er ferdig med å bytte KI-app.",
   "chat.working": "{agent} jobber med det…",
   "chat.typing": "{agent} skriver…",
+  "chat.notResponding": "{agent} svarer ikke",
   "chat.stopping": "Stopper…",
   "chat.transcript": "Samtale",
   "chat.newMessages": "Nye meldinger",

@@ -65,6 +65,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.continuationReserved": "Na fila até a outra conversa terminar de mudar de app de IA.",
   "chat.working": "{agent} está trabalhando nisso…",
   "chat.typing": "{agent} está digitando…",
+  "chat.notResponding": "{agent} não está respondendo",
   "chat.stopping": "Parando…",
   "chat.transcript": "Conversa",
   "chat.newMessages": "Novas mensagens",
