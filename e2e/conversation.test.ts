@@ -182,6 +182,25 @@ it.each([
   await expect.poll(() => notice.isVisible()).toBe(false);
 });
 
+it("keeps what an AI app wrote before it fell silent, and the way to stop it", async () => {
+  const { page } = mivo;
+  let isSilent = true;
+  // The Runtime notices it only after minutes.
+  await page.routeWebSocket("ws://127.0.0.1:*/**", (socket) => {
+    socket.connectToServer().onMessage((frame) => {
+      socket.send(isSilent ? String(frame).replaceAll('"state":"running"', '"state":"stalled"') : frame);
+    });
+  });
+  await page.reload();
+  await openNewChat();
+  await write("wait 60 seconds");
+  await said("I am working on it.").waitFor();
+  await page.getByText("Ana is not responding", { exact: true }).waitFor();
+  isSilent = false;
+  await button("Stop Ana").click();
+  await said("You stopped this reply.").waitFor();
+});
+
 it("lets the person sign in to the AI app again, and then answers what they wrote", async () => {
   const { page } = mivo;
   await openNewChat();
