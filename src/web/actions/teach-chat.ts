@@ -5,7 +5,7 @@ import { resumeChat } from "../chat/delivery/resume";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { PersonalChatStarter } from "../chat/delivery/start/planner";
 import { limitIdsInstruction } from "../coworkers/display";
-import { folderLabel, isChatScratchFolder } from "../coworkers/folders";
+import { folderLabel, isChatScratchFolder } from "../coworkers/folder-label";
 import { withLanguageRule } from "../coworkers/instructions/rules";
 import {
   type SchedulePlace,

@@ -7,7 +7,7 @@ import { onAppDataReset } from "../stores/lifecycle";
 import { memoizeByObject } from "../stores/memo";
 import { getHardLimits } from "../stores/records";
 import { anyAncestor, type ParentOf } from "../stores/session-parents";
-import { bumpTaskFilesRevision } from "./folders";
+import { bumpTaskFilesRevision } from "./file-text";
 
 // Sessions in which coworkers learn from a chat, beside the chats themselves.
 

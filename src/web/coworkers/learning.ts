@@ -21,7 +21,7 @@ import {
   subscribeSessionList,
   subscribeSessionStatuses,
 } from "../stores/sessions";
-import { useFileText } from "./folders";
+import { useFileText } from "./file-text";
 import {
   finishHelperRun,
   type HelperReview,

@@ -49,11 +49,6 @@ export function skillReadFailure({ launchFailure, ...details }: SkillReadFailure
   return { ...(launchFailure ?? { ok: false, kind: "files" }), ...details };
 }
 
-export const withSkillDirs = <Request extends object>(request: Request, skills: SkillFolders) => ({
-  ...request,
-  ...(skills && { skill_dirs: [...skills] }),
-});
-
 type ScratchCheck =
   | { readonly ok: true }
   | {

@@ -2,7 +2,6 @@ import type { Chat } from "@mivo/shared/records/chat";
 import { limitsTextOrNone } from "@mivo/shared/records/limits-told";
 import { LIMIT_CONTEXT_END, LIMIT_CONTEXT_START } from "@mivo/shared/runtime/protocol/message-markers";
 import { useEffect } from "react";
-import { readAgentFile } from "../runtime/agent-files";
 import { changeRecord } from "../stores/record-write";
 import { findChat, useHardLimits } from "../stores/records";
 import { limitCompileState, limitsOf } from "./compile";
@@ -26,13 +25,7 @@ async function readChatLimits(
   chat: Chat,
 ): Promise<{ readonly current: string; readonly source: string } | null> {
   const source = limitsSourceKey(chat);
-  const text = await collectLimitsText(
-    chat.coworker_id,
-    limitsOf(scopeOf(chat)),
-    readAgentFile,
-    chat.project_id,
-    chat.training === "change",
-  );
+  const text = await collectLimitsText(scopeOf(chat), chat.training === "change");
   return typeof text === "string" ? { current: limitsTextOrNone(text), source } : null;
 }
 

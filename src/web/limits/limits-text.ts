@@ -1,8 +1,8 @@
-import type { LimitPolicy } from "@mivo/shared/records/hard-limit";
+import { isInWords, standardFile } from "@mivo/shared/coworkers/own-files";
 import { inTellingOrder, limitsAsTold } from "@mivo/shared/records/limits-told";
-import type { readAgentFile } from "../runtime/agent-files";
-import { compileLimit, type LimitRecord } from "./compile";
-import { hardLimitAdrPath, limitAppliesTo } from "./records";
+import { readAgentFile } from "../runtime/agent-files";
+import { compileLimit, type LimitRecord, limitsOf } from "./compile";
+import type { LimitScope } from "./links";
 
 /** A limit that applies, but whose text cannot be read. */
 export interface MissingLimit {
@@ -25,37 +25,50 @@ export function limitReadFailure({ error, reported }: FailedRead): FileReadFailu
   return reported === undefined ? null : { reported };
 }
 
-const isEmptyPolicy = ({ kind: _kind, ...patterns }: LimitPolicy): boolean =>
-  Object.values(patterns).every((list) => list.length === 0);
+export interface ToldLimits {
+  /** Those that bind in a place, in telling order. */
+  readonly limits: readonly LimitRecord[];
+  /** What files say of those that are in words only. */
+  readonly standards: readonly string[];
+}
 
-/** The Runtime enforces patterns by itself; what they cannot say stands in a file, and the coworker has to keep to it. */
-export const isInWords = ({ value: { policy } }: LimitRecord): boolean =>
-  policy !== null && isEmptyPolicy(policy);
-
-/** What a coworker is told; "" where it has no limits outside projects. A file that is missing is written anew. */
-export async function collectLimitsText(
-  coworkerId: string,
-  limits: readonly LimitRecord[],
-  read: (path: string) => Promise<FileReply>,
-  projectId: string | null = null,
-  isProposing = false,
-): Promise<string | FileReadFailure | MissingLimit> {
-  const own = inTellingOrder(limits.filter(({ value }) => limitAppliesTo(value, coworkerId, projectId)));
-  const texts: string[] = [];
-  const readFile = ({ id, value }: LimitRecord) =>
-    read(value.adr_path ?? hardLimitAdrPath(`coworkers/${coworkerId}`, id));
-  for (const limit of own) {
-    const { id } = limit;
-    if (!isInWords(limit)) continue;
-    let file = await readFile(limit);
-    if (!file.ok && file.error === "not_found") {
-      const rebuilt = await compileLimit(limit, coworkerId);
-      if (rebuilt === "removed" || (rebuilt && !isInWords(rebuilt))) continue;
-      if (rebuilt) file = await readFile(rebuilt);
-    }
-    if (file.ok) texts.push(file.text);
-    else if (file.error !== "not_found") return limitReadFailure(file);
-    else return { limit: id, owner: coworkerId };
+/** Reads what a coworker is told of its limits in a place. A file that is missing is written anew. */
+export async function readLimits(scope: LimitScope): Promise<ToldLimits | FileReadFailure | MissingLimit> {
+  const limits = inTellingOrder(limitsOf(scope));
+  const read = await Promise.all(
+    limits.filter(isInWords).map((limit) => readStandard(limit, scope.coworkerId)),
+  );
+  const standards: string[] = [];
+  for (const standard of read) {
+    if (typeof standard !== "string") return standard;
+    standards.push(standard);
   }
-  return limitsAsTold(own, texts, projectId, isProposing);
+  return { limits, standards };
+}
+
+/** "" for a limit that is no longer in words only. */
+async function readStandard(
+  limit: LimitRecord,
+  coworkerId: string,
+): Promise<string | FileReadFailure | MissingLimit> {
+  const readFile = (one: LimitRecord) => readAgentFile(standardFile(one, coworkerId));
+  let file = await readFile(limit);
+  if (!file.ok && file.error === "not_found") {
+    const rebuilt = await compileLimit(limit, coworkerId);
+    if (rebuilt === "removed" || (rebuilt && !isInWords(rebuilt))) return "";
+    if (rebuilt) file = await readFile(rebuilt);
+  }
+  if (file.ok) return file.text;
+  return file.error === "not_found" ? { limit: limit.id, owner: coworkerId } : limitReadFailure(file);
+}
+
+/** All that a coworker is told; "" where it has no limits outside projects. */
+export async function collectLimitsText(
+  scope: LimitScope,
+  isProposing: boolean,
+): Promise<string | FileReadFailure | MissingLimit> {
+  const told = await readLimits(scope);
+  return told && "limits" in told
+    ? limitsAsTold(told.limits, told.standards, scope.projectId, isProposing)
+    : told;
 }

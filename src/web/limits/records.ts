@@ -7,10 +7,6 @@ export const limitAppliesTo = (
   projectId: string | null,
 ): boolean => limit.coworker_id === coworkerId || (projectId !== null && limit.project_id === projectId);
 
-/** The file that tells a coworker of a limit, in its own folder. */
-export const hardLimitAdrPath = (folder: string, limitId: string): string =>
-  `${folder.replaceAll("\\", "/")}/adrs/hard-limit-${limitId}.md`;
-
 /** Equal for what is the same limit to a person, however far the Runtime is with it; null for none. */
 export const limitIdentityKey = (limit: HardLimit | undefined): string | null =>
   limit === undefined

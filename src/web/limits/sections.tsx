@@ -1,3 +1,4 @@
+import { isInWords } from "@mivo/shared/coworkers/own-files";
 import type { HardLimit } from "@mivo/shared/records/hard-limit";
 import { type ReactNode, useMemo, useRef, useState } from "react";
 import { featureOff } from "../device/bridge";
@@ -16,7 +17,6 @@ import { toggleErrorToast } from "../ui/toasts";
 import { addHardLimit, changeHardLimit, changeHardLimitMode } from "./change";
 import { type LimitRecord, refreshHardLimitRecord } from "./compile";
 import { editLimit, useEditedLimit, withText } from "./editor";
-import { isInWords } from "./limits-text";
 import { limitModeFromText } from "./mode-from-text";
 import { answerLimitRemoval, removeLimit } from "./removal";
 import { toastLimitChange } from "./toast";

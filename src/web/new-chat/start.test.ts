@@ -1,3 +1,4 @@
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { MESSAGE_TOO_LONG_REFUSAL } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
@@ -8,6 +9,7 @@ import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { PersonalChatStarter, Row } from "../chat/delivery/start/planner";
 import { createDraftActions } from "../chat/open/draft-actions";
 import { currentRoute } from "../router/router";
+import { currentRuntime } from "../stores/current-runtime";
 import { currentDraft, personalDraftKey } from "../stores/drafts";
 import { getChats, getCoworkers } from "../stores/records";
 import { createNewChatStart, startsUnderway } from "./start";
@@ -101,6 +103,35 @@ it("opens the chat that the message has started", async () => {
   expect(screen.failure()).toBeNull();
   await expectOneChat("say hello");
   expect(ownChats()[0]?.value).toMatchObject({ first_message: "say hello", project_id: null });
+});
+
+it("asks at the same time for all that a start depends on", async () => {
+  const runtime = currentRuntime();
+  if (!runtime) throw new Error("There is no Runtime");
+  const together = [
+    "status",
+    "chat_scratch",
+    "workspace_inspect",
+    "workspace_skills",
+    "prepare_coworker_folder",
+  ];
+  const asked = new Set<string>();
+  let release = () => {};
+  const allAsked = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const callTool: RuntimeCaller["callTool"] = async (request, options) => {
+    asked.add(request.name);
+    if (together.every((name) => asked.has(name))) release();
+    // Whoever waits for one of them before the next is asked waits for ever.
+    if (together.includes(request.name)) await allAsked;
+    return runtime.callTool(request, options);
+  };
+  const started = await createPersonalChatStarter(() => coworker).run(
+    { ...runtime, callTool },
+    { prompt: "say hello", engine: null, model: null, chats: [], coworkers: [] },
+  );
+  expect(started).toMatchObject({ ok: true });
 });
 
 it("starts a chat with as long a message as that can hold, and says of a longer one that it is too long", async () => {

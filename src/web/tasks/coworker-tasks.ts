@@ -1,6 +1,6 @@
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import { useCallback, useEffect, useMemo, useState } from "react";
-import { useTaskFilesRevision } from "../coworkers/folders";
+import { useTaskFilesRevision } from "../coworkers/file-text";
 import { useStoreSelector } from "../hooks/use-store";
 import { readAgentFile } from "../runtime/agent-files";
 import { onAppDataReset } from "../stores/lifecycle";

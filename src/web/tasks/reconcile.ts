@@ -2,7 +2,7 @@ import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/callin
 import type { ToolInput } from "@mivo/shared/runtime/protocol/tools/define";
 import { taskTools } from "@mivo/shared/runtime/protocol/tools/tasks";
 import { useEffect } from "react";
-import { bumpTaskFilesRevision } from "../coworkers/folders";
+import { bumpTaskFilesRevision } from "../coworkers/file-text";
 import { useRuntimeClient } from "../stores/current-runtime";
 import { useTablesLoaded } from "../stores/loaded";
 import { useCoworkers } from "../stores/records";

@@ -1,5 +1,5 @@
 import { watchChatProgress } from "@mivo/shared/voice/chat-progress";
-import { instructionsFile } from "../coworkers/folders";
+import { instructionsFile } from "../coworkers/file-text";
 import { readAgentFile } from "../runtime/agent-files";
 import { getLiveText, subscribeLiveText } from "../stores/live-text";
 import { getSessionEvents, isCopiedEvent, subscribeSessionEvents } from "../stores/session-events";

@@ -4,7 +4,7 @@ import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { connectClient, startTestDaemon, type TestClient } from "../daemon/testing";
 import { createTokens } from "../runtime/access";
-import { coworkerInstructions } from "./instructions";
+import { instructionsOf } from "../sessions/conversation-context";
 import { startCoworkerChat } from "./start-chat";
 
 // A coworker who knows nothing but its instructions gets from Mivo what they promise.
@@ -28,16 +28,7 @@ beforeAll(async () => {
     { ...place, key: crypto.randomUUID(), title: "Plans", message: "say hello" },
     AbortSignal.timeout(60_000),
   );
-  const row = (collection: string, id: string) => ({
-    id,
-    value: context.records.get(collection, id)?.value as never,
-  });
-  const chat = {
-    coworker: row("coworkers", "ana"),
-    project: row("projects", "plans"),
-    thread: "new",
-  } as const;
-  told = coworkerInstructions(context, chat).replaceAll("<your Runtime session id>", session);
+  told = (instructionsOf(context.records, session) ?? "").replaceAll("<your Runtime session id>", session);
   coworker = await connectClient({ ...daemon, token: createTokens(daemon.token).forSession(session) });
 });
 

@@ -1,4 +1,3 @@
-import type { LimitPolicy } from "@mivo/shared/records/hard-limit";
 import { inTellingOrder } from "@mivo/shared/records/limits-told";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { RuntimeContext } from "../context";
@@ -20,9 +19,6 @@ export type StoredLimit = KnownRecord<"hard_limits">;
 export const LIMITS = "hard_limits";
 /** How long a call may wait for a limit that was just written; from then on the person is asked. */
 const COMPILE_WAIT_MS = 120_000;
-
-export const isEmptyPolicy = ({ kind: _, ...patterns }: LimitPolicy): boolean =>
-  Object.values(patterns).every((list) => list.length === 0);
 
 export function requireReadable({ value, ...limit }: TableRecord<typeof LIMITS>): StoredLimit {
   const known = value ?? refuse("invalid_state", "This version cannot read the limit", { id: limit.id });

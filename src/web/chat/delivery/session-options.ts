@@ -1,12 +1,11 @@
+import type { OwnPaths } from "@mivo/shared/coworkers/own-files";
 import type { Chat } from "@mivo/shared/records/chat";
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { getAppApi } from "../../stores/connection";
-import { currentRuntime } from "../../stores/current-runtime";
 import { getHarnesses, waitForHarnessRetry } from "../../stores/harnesses";
-import { findChat, getHardLimits, getSettings } from "../../stores/records";
+import { findChat, getSettings } from "../../stores/records";
 import { findSession } from "../../stores/sessions";
-import { coworkerSessionPaths, type SessionPaths, type SessionScope, sessionKind } from "./workspace";
+import { coworkerSessionPaths, sessionKind } from "./workspace";
 
 // What a session is started, resumed or written to with, by its chat, the settings and the Runtime.
 
@@ -69,31 +68,20 @@ export function sessionModeDelta(sessionId: string): ModeDelta {
 export const doneSessionModeDelta = (sessionId: string): ModeDelta =>
   findSession(sessionId)?.state === "done" ? sessionModeDelta(sessionId) : {};
 
-type CoworkerScope = { readonly coworker_id: string; readonly project_id?: string };
-type PathOptions = SessionPaths | CoworkerScope | Readonly<Record<string, never>>;
+type PathOptions =
+  OwnPaths | { readonly coworker_id: string; readonly project_id?: string } | Readonly<Record<string, never>>;
 
-/** Lets the Runtime find the coworker's folder, on a host that knows none. */
-function folderlessScope({ kind, coworkerId, projectId }: SessionScope): PathOptions {
-  if (kind !== "chat") return {};
-  return { coworker_id: coworkerId, ...(projectId !== null && { project_id: projectId }) };
-}
-
-/** The folders of a new session; null for a chat whose coworker has none, which must not start. */
-export async function startPaths(
-  scope: SessionScope,
-  client: RuntimeCaller | null = currentRuntime(),
-  limits = getHardLimits(),
-): Promise<PathOptions | null> {
-  const answer = await coworkerSessionPaths(scope, limits, client);
-  if (answer.paths) return answer.paths;
-  if (answer.why === "unavailable") return folderlessScope(scope);
-  return scope.kind === "chat" ? null : {};
-}
-
+/** The folders of a session that goes on; on a host that knows none, the Runtime finds them itself. */
 export async function sessionOwnPaths(sessionId: string): Promise<PathOptions> {
   const scope = sessionKind(sessionId);
   if (scope?.kind !== "chat" && scope?.kind !== "guarded") return {};
-  return (await startPaths(scope)) ?? {};
+  const answer = await coworkerSessionPaths(scope);
+  if (answer.paths) return answer.paths;
+  if (answer.why !== "unavailable" || scope.kind !== "chat") return {};
+  return {
+    coworker_id: scope.coworkerId,
+    ...(scope.projectId !== null && { project_id: scope.projectId }),
+  };
 }
 
 /** What `resume` is called with beside the session. */

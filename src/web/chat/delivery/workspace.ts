@@ -1,20 +1,13 @@
-import type { HardLimit } from "@mivo/shared/records/hard-limit";
+import { type OwnPaths, ownPaths } from "@mivo/shared/coworkers/own-files";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
-import {
-  cachedCoworkerFolder,
-  folderFile,
-  limitAskPaths,
-  type SessionOwner,
-  sessionOwner,
-} from "../../coworkers/folders";
 import { helperWork } from "../../coworkers/helper-runs";
+import { cachedCoworkerFolder, prepareCoworkerFolder } from "../../coworkers/own-folder";
+import { type SessionOwner, sessionOwner } from "../../coworkers/session-owner";
 import { featureOff } from "../../device/bridge";
-import { currentRuntime } from "../../stores/current-runtime";
-import { findChat, getHardLimits, getProjects } from "../../stores/records";
+import { limitsOf } from "../../limits/compile";
+import { findChat, getProjects } from "../../stores/records";
 import type { SessionPlace } from "../transcript/model/file-roles";
 import { isTrainingChat } from "./titles";
 
@@ -53,40 +46,8 @@ export function sessionFolderContext(sessionId: string): SessionPlace | null {
   };
 }
 
-type PreparedFolder =
-  | { readonly ok: true; readonly folder: string }
-  | { readonly ok: false; readonly error: "runtime_unreachable" }
-  | { readonly ok: false; readonly error: "refused"; readonly step: "not_found" }
-  | { readonly ok: false; readonly error: "failed"; readonly step: "create"; readonly reported: true };
-
-/** Makes sure that the coworker has its folder. */
-export async function prepareCoworkerFolder(
-  coworkerId: string,
-  client: RuntimeCaller | null = currentRuntime(),
-): Promise<PreparedFolder> {
-  if (!client) return { ok: false, error: "runtime_unreachable" };
-  const result = await callRuntimeTool(
-    client,
-    folderTools.prepare_coworker_folder,
-    { coworker_id: coworkerId },
-    {},
-    { absentIsAnswer: true },
-  );
-  if (result.ok) return { ok: true, folder: result.data.folder };
-  const { code } = result.error;
-  if (code === "runtime_unreachable") return { ok: false, error: code };
-  if (code === "forbidden") return { ok: false, error: "refused", step: "not_found" };
-  return { ok: false, error: "failed", step: "create", reported: true };
-}
-
-export interface SessionPaths {
-  readonly writable_dirs: readonly string[];
-  /** Files within them that change only with the person's yes. */
-  readonly ask_paths: readonly string[];
-}
-
 type SessionPathsAnswer =
-  | { readonly paths: SessionPaths }
+  | { readonly paths: OwnPaths }
   | { readonly paths: null; readonly why: "unavailable" }
   | { readonly paths: null; readonly why: "runtime_unreachable" }
   | {
@@ -97,24 +58,14 @@ type SessionPathsAnswer =
     };
 
 /** What a coworker's session may write to beside its working folder. */
-export async function coworkerSessionPaths(
-  owner: SessionOwner,
-  limits: readonly { readonly id: string; readonly value: HardLimit }[] = getHardLimits(),
-  client: RuntimeCaller | null = currentRuntime(),
-): Promise<SessionPathsAnswer> {
+export async function coworkerSessionPaths(owner: SessionOwner): Promise<SessionPathsAnswer> {
   if (featureOff("coworkerFolders")) return { paths: null, why: "unavailable" };
-  const prepared = await prepareCoworkerFolder(owner.coworkerId, client);
+  const prepared = await prepareCoworkerFolder(owner.coworkerId);
   if (!prepared.ok)
     return prepared.error === "runtime_unreachable"
       ? { paths: null, why: prepared.error }
       : { paths: null, why: "unmade", step: prepared.step, reported: prepared.error === "failed" };
-  const { folder } = prepared;
-  return {
-    paths: {
-      writable_dirs: [folder.replaceAll("\\", "/")],
-      ask_paths: [folderFile(folder, "limits.md"), ...limitAskPaths(limits, owner, folder)],
-    },
-  };
+  return { paths: ownPaths(prepared.folder, limitsOf(owner)) };
 }
 
 const READ_ONLY_CHAT: RuntimeErrorData = { code: "forbidden", message: "This chat is read-only" };

@@ -3,7 +3,7 @@ import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { useEffect, useState } from "react";
-import { folderLabel } from "../../coworkers/folders";
+import { folderLabel } from "../../coworkers/folder-label";
 import { aiAppName } from "../../engines/apps/names";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";

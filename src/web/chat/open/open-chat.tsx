@@ -1,7 +1,7 @@
 import { chatDraftKey } from "@mivo/shared/records/draft";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
-import { projectFolderLabel } from "../../coworkers/folders";
+import { projectFolderLabel } from "../../coworkers/folder-label";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useSessionDecisions } from "../../stores/send-queue";
 import { useCompactHeader } from "../../ui/page-chrome";

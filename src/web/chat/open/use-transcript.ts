@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { useFolderCacheRevision } from "../../coworkers/folders";
+import { useFolderCacheRevision } from "../../coworkers/own-folder";
 import { sessionFolderContext } from "../delivery/workspace";
 import { createTranscriptBuilder } from "../transcript/model/builder";
 import type { TranscriptInput, TranscriptModel } from "../transcript/model/model";

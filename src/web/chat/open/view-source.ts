@@ -1,7 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { useCallback, useMemo, useState } from "react";
-import { projectFolderLabel } from "../../coworkers/folders";
+import { projectFolderLabel } from "../../coworkers/folder-label";
 import { aiAppName } from "../../engines/apps/names";
 import { useStoreSelector } from "../../hooks/use-store";
 import { shownChatTitle } from "../../stores/chat-title";

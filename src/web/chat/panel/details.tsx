@@ -1,7 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { memo, useMemo } from "react";
 import { type ChatConnectorsPlace, ChatConnectorsSection } from "../../connectors/chat-connectors";
-import { folderLabel } from "../../coworkers/folders";
+import { folderLabel } from "../../coworkers/folder-label";
 import { featureOff } from "../../device/bridge";
 import { aiAppName } from "../../engines/apps/names";
 import { engineModelLabel } from "../../engines/models/label";

@@ -4,7 +4,7 @@ import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { changeChatTools } from "@mivo/shared/runtime/protocol/tools/change-chats";
-import { rememberSessionOwner } from "../../coworkers/folders";
+import { rememberSessionOwner } from "../../coworkers/session-owner";
 import { reportStartFailure } from "../../coworkers/start-failures";
 import { allowYolo } from "../../runtime/folders";
 import { currentRuntime } from "../../stores/current-runtime";

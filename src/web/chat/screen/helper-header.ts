@@ -1,4 +1,4 @@
-import { folderLabel } from "../../coworkers/folders";
+import { folderLabel } from "../../coworkers/folder-label";
 import { type HelperRuns, helperChatTitle, rootChatOf } from "../../coworkers/helper-runs";
 import { aiAppName } from "../../engines/apps/names";
 import type { I18n } from "../../i18n/use-i18n";

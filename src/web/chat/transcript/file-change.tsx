@@ -1,5 +1,5 @@
 import { readToolInputFields } from "@mivo/shared/tools/input";
-import { isChatScratchFolder } from "../../coworkers/folders";
+import { isChatScratchFolder } from "../../coworkers/folder-label";
 import type { I18n } from "../../i18n/use-i18n";
 import { RawText } from "../../ui/disclosure";
 import { type AskPreview, type DiffLine, describeFileEdit } from "../tools/ask";

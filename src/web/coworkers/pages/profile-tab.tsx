@@ -8,7 +8,7 @@ import { Banner } from "../../ui/banner";
 import { EmptyState } from "../../ui/empty-state";
 import { Icon } from "../../ui/icon";
 import { AskToChangeButton } from "../ask-to-change";
-import { instructionsFile, useFileText } from "../folders";
+import { instructionsFile, useFileText } from "../file-text";
 import { useHelperRuns } from "../helper-runs";
 import { LearnedPreview } from "../learned-views";
 import { parseLevelTwoSections, type Section } from "../level-two-sections";

@@ -15,7 +15,7 @@ import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
 import { initialOf } from "../../ui/page-classes";
 import { TabList } from "../../ui/tabs";
 import { PageNotFound } from "../../window/not-found";
-import { instructionsFile } from "../folders";
+import { instructionsFile } from "../file-text";
 import { LearnedList } from "../learned-views";
 import { AdvancedTab } from "./advanced-tab";
 import { ChatsTab } from "./chats-tab";

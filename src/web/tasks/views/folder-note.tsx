@@ -2,7 +2,7 @@ import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { useEffect, useState } from "react";
-import { folderLabel, isChatScratchFolder } from "../../coworkers/folders";
+import { folderLabel, isChatScratchFolder } from "../../coworkers/folder-label";
 import { featureOff } from "../../device/bridge";
 import { useI18n } from "../../i18n/use-i18n";
 import { onFolderPicked } from "../../runtime/folder-picked";

@@ -1,5 +1,5 @@
 import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
-import { folderLabel } from "../../coworkers/folders";
+import { folderLabel } from "../../coworkers/folder-label";
 import { useI18n } from "../../i18n/use-i18n";
 import { Button, IconButton } from "../../ui/button";
 import { Icon } from "../../ui/icon";

@@ -1,7 +1,7 @@
 import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { ReactNode } from "react";
-import { folderLabel } from "../../coworkers/folders";
+import { folderLabel } from "../../coworkers/folder-label";
 import { useI18n } from "../../i18n/use-i18n";
 import { useRuntimeClient } from "../../stores/current-runtime";
 import { useHarnesses } from "../../stores/harnesses";

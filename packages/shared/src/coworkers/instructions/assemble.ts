@@ -2,6 +2,8 @@ import type { Locale } from "../../i18n/locales";
 import type { Chat } from "../../records/chat";
 import type { Coworker } from "../../records/coworker";
 import type { Project } from "../../records/project";
+import type { Thread } from "../../records/thread";
+import { withReplyLanguage } from "../../runtime/protocol/message-markers";
 import {
   MEMORY_NOTE_SECTION_MAX,
   MEMORY_NOTE_TEXT_MAX,
@@ -14,19 +16,21 @@ import {
   embeddedViewsInstructions,
   joinLines,
   joinParagraphs,
+  LANGUAGE_NAMES,
   modeAndBrowserInstructions,
+  projectCredentialsInstructions,
 } from "./fixed-blocks";
 import {
   OWN_SESSION_RULE,
   personalScheduleParagraph,
   projectScheduleParagraph,
   proposalRules,
+  type SyncProviderName,
+  syncFolderRules,
   type TrainedTaskRow,
   todoRequestParagraphs,
   trainedTaskSaveRules,
 } from "./rules";
-
-// What a coworker's session is told at its start, whether the person's page or the Runtime by itself starts it.
 
 /** What the person has before them. */
 export interface PersonSide {
@@ -41,85 +45,91 @@ interface Row<Value> {
   readonly value: Value;
 }
 
-interface PersonalParts {
-  /** What is the coworker's own: its instructions, files and limits. */
-  readonly layers: readonly string[];
-  readonly person: PersonSide;
-  readonly coworker: Row<Pick<Coworker, "name">>;
+/** Where a coworker works. */
+export type StartPlace =
+  | {
+      readonly kind: "folder";
+      readonly folder: string;
+      /** The service that keeps the folder in step with other computers. */
+      readonly syncProvider: SyncProviderName | null;
+      /** The project that the chat is about, though it does not work there. */
+      readonly projectId: string | null;
+    }
+  | {
+      readonly kind: "thread";
+      readonly project: Row<Pick<Project, "folder">>;
+      readonly threadId: string;
+      /** Null for one that is about to begin, with the coworker as its lead. */
+      readonly thread: Pick<Thread, "group_id" | "lead_coworker_id"> | null;
+      /** The thread's chats. */
+      readonly chats: readonly Row<ThreadChat>[];
+      /** Who may take part. */
+      readonly coworkers: readonly Row<Pick<Coworker, "name">>[];
+      /** What the project's coworkers know. */
+      readonly memory: string;
+      /** What the project keeps secret, by name. */
+      readonly secrets: { readonly names: readonly string[]; readonly signInNames: readonly string[] };
+    };
+type ThreadPlace = Extract<StartPlace, { readonly kind: "thread" }>;
+type ThreadChat = Pick<Chat, "project_id" | "coworker_id" | "archived" | "active_session_id">;
+
+export interface InstructionFacts {
+  readonly coworker: Row<Pick<Coworker, "name" | "instructions">>;
+  /** The texts of its own files. */
+  readonly files: readonly string[];
+  /** What it is told of its limits. */
+  readonly limits: string;
   readonly tasks: readonly TrainedTaskRow[];
-  /** Whether what it is about concerns a project; its schedules are then those there. */
-  readonly isForProject?: boolean;
+  readonly person: PersonSide;
+  readonly place: StartPlace;
+  /**
+   * For a chat that begins by itself: why it does, or "". Its first message is not the person's own and says nothing of
+   * their language. Null where the person starts the chat.
+   */
+  readonly briefing: string | null;
 }
 
-/** For a chat with one coworker alone, outside threads. */
-export const assembleInstructions = ({
-  layers,
-  person,
-  coworker,
-  tasks,
-  isForProject = false,
-}: PersonalParts): string =>
-  joinParagraphs(
-    ...layers,
+/** What a coworker's session is told at its start, in the order in which it reads it. */
+export function assembleInstructions(facts: InstructionFacts): string {
+  const { coworker, files, limits, tasks, person, place, briefing } = facts;
+  const { locale, canChangeMode, viewsAvailable } = person;
+  const thread = place.kind === "thread" ? place : null;
+  const isForProject = thread !== null || (place.kind === "folder" && place.projectId !== null);
+  const text = joinParagraphs(
+    briefing ?? "",
+    coworker.value.instructions ?? "",
+    ...files.filter((file) => file.trim() !== ""),
+    limits,
+    ...(thread
+      ? [
+          projectMemoryRules(thread.memory),
+          projectCredentialsInstructions(thread.secrets.names, thread.secrets.signInNames),
+          workingFolderParagraph(thread.project.value.folder),
+          teammatesParagraph(thread, coworker.id),
+        ]
+      : []),
     proposalRules,
     trainedTaskSaveRules,
     (isForProject ? projectScheduleParagraph : personalScheduleParagraph)(coworker.id, tasks),
     todoRequestParagraphs,
-    modeAndBrowserInstructions(person.locale, person.canChangeMode),
-    approvalLanguageInstructions(person.locale),
-    `You are ${coworker.value.name}.`,
-  );
-
-/** The thread that a coworker joins, or is about to lead. */
-interface ThreadPlace {
-  readonly project: Row<Pick<Project, "folder">>;
-  /** Null for a thread that is about to begin. */
-  readonly groupId: string | null;
-  readonly coworkerId: string;
-  readonly chats: readonly Row<ThreadChat>[];
-  /** Who may take part. */
-  readonly coworkers: readonly Row<Pick<Coworker, "name">>[];
-  readonly tasks: readonly TrainedTaskRow[];
-  readonly person: PersonSide;
-}
-type ThreadChat = Pick<Chat, "project_id" | "coworker_id" | "archived" | "active_session_id">;
-
-/** For a chat in a thread of a project, after what is the coworker's and the project's own. */
-export function buildThreadRules({
-  project,
-  groupId,
-  coworkerId,
-  chats,
-  coworkers,
-  tasks,
-  person: { locale, canChangeMode, viewsAvailable },
-}: ThreadPlace): string {
-  const openChats = chats.filter(({ value }) => value.project_id === project.id && !value.archived);
-  return joinParagraphs(
-    workingFolderParagraph(project.value.folder),
-    teammatesParagraph(
-      coworkers.filter(({ id }) => id !== coworkerId),
-      openChats,
-      groupId,
-    ),
-    proposalRules,
-    trainedTaskSaveRules,
-    projectScheduleParagraph(coworkerId, tasks),
-    todoRequestParagraphs,
     modeAndBrowserInstructions(locale, canChangeMode),
-    embeddedViewsInstructions(locale, viewsAvailable),
+    thread ? embeddedViewsInstructions(locale, viewsAvailable) : "",
     approvalLanguageInstructions(locale),
+    place.kind === "folder" && place.syncProvider !== null ? syncFolderRules(place.syncProvider) : "",
+    thread ? threadRoleLine(thread, coworker.value.name) : `You are ${coworker.value.name}.`,
   );
+  return briefing === null ? text : withReplyLanguage(text, LANGUAGE_NAMES[locale]);
 }
 
-/** `lead`: the lead's name; null for a thread that is about to begin. */
-export const threadRoleLine = (name: string, lead: string | null): string =>
-  lead === null
-    ? `You are ${name}, the lead of this thread.`
-    : `You are ${name} in this thread. Its lead is ${lead}.`;
+function threadRoleLine({ thread, coworkers }: ThreadPlace, name: string): string {
+  if (!thread) return `You are ${name}, the lead of this thread.`;
+  const leadId = thread.lead_coworker_id;
+  const lead = coworkers.find(({ id }) => id === leadId)?.value.name ?? leadId;
+  return `You are ${name} in this thread. Its lead is ${lead}.`;
+}
 
 /** What the coworkers of a project know, and how to add to it. */
-export const projectMemoryRules = (memory: string): string =>
+const projectMemoryRules = (memory: string): string =>
   joinParagraphs(
     "Project memory (MEMORY.md at the project root), shared by every coworker in a thread:",
     memory,
@@ -143,24 +153,22 @@ function workingFolderParagraph(folder: string): string {
   );
 }
 
-function teammatesParagraph(
-  teammates: ThreadPlace["coworkers"],
-  chats: readonly Row<ThreadChat>[],
-  groupId: string | null,
-): string {
+function teammatesParagraph({ project, thread, chats, coworkers }: ThreadPlace, ownId: string): string {
+  const teammates = coworkers.filter(({ id }) => id !== ownId);
   if (teammates.length === 0) return "You have no teammates in this project.";
+  const openChats = chats.filter(({ value }) => value.project_id === project.id && !value.archived);
   const lines = teammates.map(({ id, value: { name } }) => {
-    const sessions = chats.flatMap(({ value }) =>
+    const sessions = openChats.flatMap(({ value }) =>
       value.coworker_id === id ? [JSON.stringify(value.active_session_id)] : [],
     );
     return sessions.length === 0
-      ? `- ${name}: no open chat. Post to "group:${groupId ?? "<your group>"}" with "${name}" as the subject's first words.`
+      ? `- ${name}: no open chat. Post to "group:${thread?.group_id ?? "<your group>"}" with "${name}" as the subject's first words.`
       : `- ${name}: open chat. Post to ${sessions.join(", ")}.`;
   });
   return joinLines(
     "Your teammates in this project. Message them with the Runtime's post tool:",
     ...lines,
     // The Runtime makes the group together with the thread.
-    ...(groupId === null ? ["Your group is the one that the Runtime's own guidance to you names."] : []),
+    ...(thread ? [] : ["Your group is the one that the Runtime's own guidance to you names."]),
   );
 }

@@ -1,6 +1,5 @@
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { type ChatFolder, folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
-import { agentContextReaders } from "../../../coworkers/instructions/session";
 import { isLaunchFolderMissing, type StartFailure, type StartResult } from "../../../coworkers/start-result";
 import { createFolderChatStartPlanner } from "./folder";
 import type { ChatStartPlanner, PersonalChatStarter, Row, StartRequest } from "./planner";
@@ -15,10 +14,7 @@ interface Reservation {
  * Starts chats with one coworker alone, each in a folder that the Runtime makes for it first. A message has one chat:
  * its key gives the same one whenever the start is tried again.
  */
-export function createPersonalChatStarter(
-  getCoworker: () => Row<"coworkers">,
-  onAllocated?: (chat: ChatFolder) => void,
-): PersonalChatStarter {
+export function createPersonalChatStarter(getCoworker: () => Row<"coworkers">): PersonalChatStarter {
   const reservations = new Map<string, Promise<Reservation | StartFailure>>();
   let lastKey: string | undefined;
   let isFolderMissing = false;
@@ -30,14 +26,7 @@ export function createPersonalChatStarter(
       return { ok: false, kind: "runtime", error: prepared.error };
     }
     const chat = prepared.data;
-    const planner = createFolderChatStartPlanner(
-      () => chat.folder,
-      getCoworker,
-      agentContextReaders,
-      () => chat.chat_id,
-    );
-    onAllocated?.(chat);
-    return { chat, planner };
+    return { chat, planner: createFolderChatStartPlanner(chat, key, getCoworker) };
   }
 
   function reserveOnce(client: RuntimeCaller, key: string): Promise<Reservation | StartFailure> {

@@ -1,10 +1,11 @@
+import { chatStart, type StartFacts } from "@mivo/shared/coworkers/chat-start";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { launchFailure, type RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
-import type { SpawnArguments } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { StartResult } from "../../../coworkers/start-result";
 import { spawnWithSkills } from "../../../runtime/spawn-with-skills";
 import { startWithModeRecovery } from "../recovery";
+import { browserOption } from "../session-options";
 
 /** The session that an earlier try has started under the same key. */
 export function reusedSpawnSession({ code, details }: RuntimeErrorData): string | null {
@@ -13,13 +14,13 @@ export function reusedSpawnSession({ code, details }: RuntimeErrorData): string 
 }
 
 /** Starts the session, or finds the one that its key has started before. */
-export async function spawnChat(client: RuntimeCaller, request: SpawnArguments): Promise<StartResult> {
+export async function spawnChat(client: RuntimeCaller, facts: StartFacts): Promise<StartResult> {
   const result = await startWithModeRecovery(
     (body) =>
       spawnWithSkills(client, body, {
         deferRefusalReport: (error) => reusedSpawnSession(error) !== null,
       }),
-    request,
+    { ...chatStart(facts), ...browserOption(facts.engine) },
   );
   if (result.ok) return { ok: true, sessionId: result.data.session_id };
   const reused = reusedSpawnSession(result.error);

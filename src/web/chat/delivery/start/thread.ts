@@ -1,19 +1,14 @@
-import { buildThreadRules, threadRoleLine } from "@mivo/shared/coworkers/instructions/assemble";
-import { joinParagraphs } from "@mivo/shared/coworkers/instructions/fixed-blocks";
+import type { StartPlace } from "@mivo/shared/coworkers/instructions/assemble";
 import type { Thread } from "@mivo/shared/records/thread";
-import { readPersonSide } from "../../../coworkers/instructions/rules";
-import {
-  agentFileAccess,
-  buildThreadInstructions,
-  contextReadFailure,
-} from "../../../coworkers/instructions/session";
-import { readWorkspaceSkills, skillReadFailure, withSkillDirs } from "../../../coworkers/start-checks";
-import { limitsRefusal } from "../../../limits/chat-gates";
-import { getCoworkers, getTrainedTasks } from "../../../stores/records";
-import { attachmentSpawnKey, firstDeliveryFields } from "./fields";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { sha256 } from "@mivo/shared/values/sha256";
+import { contextReadFailure, readOwnFacts } from "../../../coworkers/own-facts";
+import type { StartFailure } from "../../../coworkers/start-result";
+import { projectMemoryRequest, requestProjectSecrets } from "../../../runtime/project-requests";
+import { getCoworkers } from "../../../stores/records";
+import { commonFacts } from "./facts";
 import type { ChatStartPlanner, Row } from "./planner";
 import { spawnChat } from "./spawn";
-import { spawnSettings } from "./spawn-settings";
 import { startOnce } from "./start-once";
 
 /** Starts a coworker's chat in a thread of a project: a new thread, which it then leads, or one that it joins. */
@@ -27,64 +22,67 @@ export function createThreadStartPlanner(
     const coworker = getCoworker();
     let project = getProject();
     if (!project) return { ok: false, kind: "data" };
-    const owner = { coworkerId: coworker.id, projectId: project.id };
-    const notReady = await limitsRefusal(owner);
-    if (notReady) return { ok: false, kind: "runtime", error: notReady };
-    const key = request.key ?? ownKey;
-    const threadId = thread?.id ?? key;
-    // A message may go to several coworkers, each of whom starts a session for it.
-    const spawnKey = thread ? await attachmentSpawnKey(key, threadId, coworker.id) : key;
+    const messageKey = request.key ?? ownKey;
+    const threadId = thread?.id ?? messageKey;
 
-    let limitContext: string | undefined;
-    const instructionsFor = (place: Row<"projects">) =>
-      buildThreadInstructions(client, agentFileAccess, place, coworker, (text) => {
-        limitContext = text;
-      });
-    let context = await instructionsFor(project);
-    // The folder that they name may have moved meanwhile.
+    const gather = ({ id, value }: Row<"projects">) =>
+      Promise.all([
+        readProject(client, id),
+        readOwnFacts(client, coworker, id, value.folder),
+        commonFacts(request),
+      ]);
+    let facts = await gather(project);
+    // Its folder may have moved meanwhile.
     for (let now = getProject(); now && now.value.folder !== project.value.folder; now = getProject()) {
       project = now;
-      context = await instructionsFor(project);
+      facts = await gather(project);
     }
-    if (typeof context !== "string") return contextReadFailure(context);
-    const rules = buildThreadRules({
-      project,
-      coworkerId: coworker.id,
-      tasks: getTrainedTasks(),
-      groupId: thread?.value.group_id ?? null,
-      chats: request.chats.filter(({ value }) => value.thread_id === threadId),
-      coworkers: getCoworkers(),
-      person: readPersonSide(),
+    const [known, own, common] = facts;
+    if ("ok" in known) return known;
+    if (!own.ok) return own;
+    const started = await spawnChat(client, {
+      ...own.value,
+      ...common,
+      place: {
+        kind: "thread",
+        project,
+        threadId,
+        thread: thread?.value ?? null,
+        chats: request.chats.filter(({ value }) => value.thread_id === threadId),
+        coworkers: getCoworkers(),
+        ...known,
+      },
+      chatId: null,
+      // A message may go to several coworkers, each of whom starts a session for it.
+      key: thread ? await attachmentSpawnKey(messageKey, threadId, coworker.id) : messageKey,
     });
-    const leadId = thread?.value.lead_coworker_id;
-    const lead = getCoworkers().find(({ id }) => id === leadId)?.value.name ?? leadId ?? null;
-    const instructions = joinParagraphs(context, rules, threadRoleLine(coworker.value.name, lead));
-
-    const cwd = project.value.folder;
-    const skills = await readWorkspaceSkills(client, coworker.id, cwd);
-    if (skills && "skillReadError" in skills) return skillReadFailure(skills);
-    const settings = await spawnSettings(request, owner, client);
-    if (!settings) return { ok: false, kind: "files" };
-    const place = {
-      coworker_id: coworker.id,
-      project_id: project.id,
-      thread_id: threadId,
-      limit_context: limitContext,
-    };
-    const started = await spawnChat(
-      client,
-      withSkillDirs(
-        {
-          cwd,
-          key: spawnKey,
-          instructions,
-          ...(thread && { group_id: thread.value.group_id }),
-          ...settings,
-          ...firstDeliveryFields(request, place),
-        },
-        skills,
-      ),
-    );
     return started.ok ? { ...started, threadId } : started;
   });
+}
+
+type ProjectFacts = Pick<Extract<StartPlace, { readonly kind: "thread" }>, "memory" | "secrets">;
+
+/** What the project's coworkers know and have; its secrets by name, as far as these can be had. */
+async function readProject(client: RuntimeCaller, projectId: string): Promise<ProjectFacts | StartFailure> {
+  const [known, secrets] = await Promise.all([
+    projectMemoryRequest(projectId, undefined, client),
+    requestProjectSecrets({ action: "list", projectId }),
+  ]);
+  if (!known.ok) {
+    const { error } = known;
+    return contextReadFailure(error === "runtime_unreachable" || error === "cwd_missing" ? { error } : null);
+  }
+  const { names, signInNames = [] } = secrets.ok ? secrets : { names: [] };
+  return { memory: known.memory.text, secrets: { names, signInNames } };
+}
+
+/** The key under which one coworker's session starts for a message that goes to several. */
+export async function attachmentSpawnKey(
+  messageKey: string,
+  threadId: string,
+  coworkerId: string,
+): Promise<string> {
+  const hex = await sha256(JSON.stringify(["attachment-spawn/1", messageKey, threadId, coworkerId]));
+  // It has the shape of a UUID.
+  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-8${hex.slice(12, 15)}-8${hex.slice(15, 18)}-${hex.slice(18, 30)}`;
 }

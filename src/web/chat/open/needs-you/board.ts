@@ -2,7 +2,7 @@ import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { createSignal } from "@mivo/shared/stores/signal";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import { useCallback, useSyncExternalStore } from "react";
-import { projectFolderLabel } from "../../../coworkers/folders";
+import { projectFolderLabel } from "../../../coworkers/folder-label";
 import { compileHelperChats, helperRunsStore } from "../../../coworkers/helper-runs";
 import { getOpenProposals } from "../../../coworkers/open-proposals";
 import { pickCoworker } from "../../../coworkers/pick";

@@ -2,7 +2,7 @@ import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isRestartMessage } from "@mivo/shared/runtime/session-work";
-import { folderLabel } from "../../../coworkers/folders";
+import { folderLabel } from "../../../coworkers/folder-label";
 import type { I18n } from "../../../i18n/use-i18n";
 import { shownChatTitle } from "../../../stores/chat-title";
 import type { ChatViewRow } from "../../../stores/chats-view";

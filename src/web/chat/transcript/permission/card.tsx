@@ -1,6 +1,6 @@
 import { withAllHiddenShown } from "@mivo/shared/values/hidden-characters";
 import { useContext, useEffect, useRef } from "react";
-import { isOwnFolderLabel } from "../../../coworkers/folders";
+import { isOwnFolderLabel } from "../../../coworkers/folder-label";
 import type { I18n } from "../../../i18n/use-i18n";
 import { ShieldNote } from "../../../ui/shield-note";
 import { AskPreviewBox, askText } from "../../wording/ask-text";

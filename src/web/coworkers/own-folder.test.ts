@@ -1,0 +1,48 @@
+import type { MivoBridge } from "@mivo/shared/bridge/members";
+import type { Coworker } from "@mivo/shared/records/coworker";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { setBridgeSource } from "../device/bridge";
+import { setCurrentRuntime } from "../stores/current-runtime";
+import { resetAppData } from "../stores/lifecycle";
+import { putCachedRecord } from "../stores/records";
+import { cachedCoworkerFolder, prepareCoworkerFolder } from "./own-folder";
+
+beforeEach(() => setBridgeSource({ features: {} } as unknown as MivoBridge));
+afterEach(() => {
+  resetAppData();
+  setCurrentRuntime(null);
+  setBridgeSource(null);
+});
+
+it("asks for a coworker's folder again when its record changed, and drops the late answer", async () => {
+  const answers: ((folder: string) => void)[] = [];
+  const callTool: RuntimeCaller["callTool"] = () =>
+    new Promise((resolve) => answers.push((folder) => resolve({ structuredContent: { folder } })));
+  const rename = (name: string) =>
+    putCachedRecord({ table: "coworkers", id: "ada", value: { name } as Coworker });
+  setCurrentRuntime({ callTool });
+  rename("Ada");
+  expect([cachedCoworkerFolder("ada"), cachedCoworkerFolder("ada")]).toEqual([null, null]);
+  rename("Ada L.");
+  cachedCoworkerFolder("ada");
+  expect(answers).toHaveLength(2);
+  answers[1]?.("/new");
+  answers[0]?.("/old");
+  await vi.waitFor(() => expect(cachedCoworkerFolder("ada")).toBe("/new"));
+});
+
+it("prepares a coworker's folder once for a connection, and again where that failed", async () => {
+  const callTool = vi
+    .fn<RuntimeCaller["callTool"]>()
+    .mockResolvedValueOnce({ isError: true })
+    .mockResolvedValue({ structuredContent: { folder: "/ada" } });
+  const client = { callTool };
+  expect(await prepareCoworkerFolder("ada", client)).toMatchObject({ ok: false });
+  const all = ["ada", "ada", "bo"].map((id) => prepareCoworkerFolder(id, client));
+  expect(await Promise.all(all)).toEqual(all.map(() => ({ ok: true, folder: "/ada" })));
+  await prepareCoworkerFolder("ada", client);
+  expect(callTool).toHaveBeenCalledTimes(3);
+  await prepareCoworkerFolder("ada", { callTool });
+  expect(callTool).toHaveBeenCalledTimes(4);
+});
