@@ -4,6 +4,7 @@ import type { OnboardingProposals } from "@mivo/shared/records/onboarding-propos
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
 import type { MomentRequest } from "@mivo/shared/usage/contract";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
@@ -90,9 +91,8 @@ function reachInFirstChat(chat: Chat, { chats, events }: OnboardingState, reach:
   }
   function personsTurns(): number {
     let count = 0;
-    for (const id of chat.session_ids) for (const event of events(id)) if (isMessage(event)) count += 1;
-    // The first one is what Mivo opened the chat with.
-    return Math.max(0, count - 1);
+    for (const id of chat.session_ids) for (const event of events(id)) if (isPersons(event)) count += 1;
+    return count;
   }
   const proposals = (chat.onboarding_proposals ?? []).flatMap((card) => card.proposals);
   const applied = proposals.flatMap(({ kind, proposal_id }) => {
@@ -114,11 +114,8 @@ function reachInFirstChat(chat: Chat, { chats, events }: OnboardingState, reach:
   );
 }
 
-/** Also the message that its session began with; what others sent to the coworker does not count. */
-const isMessage = (event: SessionEvent): boolean =>
-  event.type === "user_message" &&
-  event.payload.sender_session_id === undefined &&
-  event.payload.source !== "notification";
+const isPersons = (event: SessionEvent): boolean =>
+  event.type === "user_message" && authorOf(event.payload) === "person";
 
 /** What became of the card, or null as long as that is open. */
 function settledCard(chat: Chat, card: OnboardingProposals[number]): OnboardingEvent | null {

@@ -1,5 +1,6 @@
 import type { UploadedReference } from "@mivo/shared/records/attachment";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import type { BrainstormKind } from "@mivo/shared/runtime/protocol/message-markers";
 import type { MessageAttachment } from "./draft";
 import { onAppDataReset } from "./lifecycle";
@@ -43,8 +44,8 @@ export interface SendOptions {
   readonly threadContext?: ThreadContext | null | undefined;
   /** What the person typed, where the message says more. */
   readonly personText?: string | undefined;
-  /** The application wrote the message, not the person. */
-  readonly appOwned?: boolean | undefined;
+  /** Who wrote it; the person, where nobody is named. */
+  readonly author?: MessageAuthor | undefined;
   readonly limitChange?: LimitNotice | null | undefined;
   /** The only session that may get the message. */
   readonly deliveryTarget?: string | undefined;
@@ -52,6 +53,7 @@ export interface SendOptions {
 
 export interface Message extends SendOptions {
   readonly key: string;
+  readonly author: MessageAuthor;
   readonly text: string;
 }
 
@@ -82,7 +84,8 @@ export function createMessage(text: string, { attachments, ...options }: SendOpt
   const key = options.key ?? crypto.randomUUID();
   const earlier = findMessage(key);
   if (earlier) return earlier;
-  const message = { ...options, ...(attachments?.length && { attachments }), key, text };
+  const { author = "person" } = options;
+  const message = { ...options, ...(attachments?.length && { attachments }), key, text, author };
   known.set(key, { message, dispatches: [] });
   return message;
 }

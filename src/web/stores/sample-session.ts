@@ -69,7 +69,7 @@ export const eventsOf = (steps: readonly Step[], firstSeq = 1): readonly Session
 /** A message that the page has sent. */
 export const sent = (id: number, words: string, entry: Partial<OutgoingEntry> = {}): OutgoingEntry => ({
   id,
-  message: { key: uuid(id), text: words },
+  message: { key: uuid(id), text: words, author: "person" },
   queued: false,
   afterDones: 0,
   sentDones: 0,

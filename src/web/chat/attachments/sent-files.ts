@@ -3,7 +3,7 @@ import { draftAttachmentsFromUploads } from "../../stores/draft";
 import { memoizeByObject } from "../../stores/memo";
 import type { TurnUserMessage } from "../transcript/model/model";
 
-export type SentMessage = Pick<TurnUserMessage, "text" | "personText" | "attachments">;
+export type SentMessage = Pick<TurnUserMessage, "text" | "personText" | "author" | "attachments">;
 
 const NAMELESS = { image: "", document: "" };
 

@@ -136,7 +136,7 @@ export function createSendController(chatId: string) {
     },
 
     runTask(chat: Chat, taskId: string, text: string, dones: number): Promise<SendResult> {
-      const message = writeMessage(chatId, text, { appOwned: true });
+      const message = writeMessage(chatId, text, { author: "task" });
       return deliverResuming(message, dones, (onPickup) =>
         sendAppOwned(chatId, chat, taskId, message, dones, onPickup),
       );

@@ -7,6 +7,7 @@ import {
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { contentBy } from "@mivo/shared/runtime/protocol/history-content";
 import { type SendOutcome, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { sendLimitsRefusal } from "../../limits/chat-gates";
 import { limitContextDelivered, withLimitContext } from "../../limits/context";
@@ -234,7 +235,7 @@ function payloadOf(delivery: Delivery, target: string) {
       key,
       limits === null ? words : withLimitContext(limits, words),
       message.brainstorm?.kind ?? null,
-      message.appOwned ? { origin: "app" } : { origin: "person", text: personText },
+      contentBy(message.author, personText),
     ),
     ...(attachments && { attachments }),
   };

@@ -1,3 +1,4 @@
+import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { isBareOpening, stripMessageMarkers } from "@mivo/shared/runtime/protocol/message-markers";
 import { onAppDataReset } from "../../stores/lifecycle";
 import type { BrainstormFlavour } from "../../stores/message";
@@ -50,9 +51,9 @@ function lastWasSpoken(sessionId: string): boolean {
       type === "user_message" && payload.source !== "notification" && payload.sender_session_id === undefined,
   );
   if (last?.type !== "user_message") return false;
-  const { text, person_text: personText } = last.payload;
-  const isPersons = personText !== undefined || isBareOpening(text);
-  return isPersons && stripMessageMarkers(text).brainstorm === "spoken";
+  const { text } = last.payload;
+  const isInCall = authorOf(last.payload) === "person" || isBareOpening(text);
+  return isInCall && stripMessageMarkers(text).brainstorm === "spoken";
 }
 
 /** The flavour has reached the coworker. */

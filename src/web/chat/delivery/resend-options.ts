@@ -1,3 +1,4 @@
+import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { findMessage, optionsForNewMessage, type SendOptions } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
@@ -15,7 +16,13 @@ export function resendOptions(chatId: string): SendOptions {
   const threadContext = threadContextFromText(message?.text ?? "");
   return {
     // After a reload only the session's own log knows.
-    ...(known ? optionsForNewMessage(known) : threadContext && { threadContext }),
+    ...(known
+      ? optionsForNewMessage(known)
+      : {
+          ...(threadContext && { threadContext }),
+          ...(message && { author: authorOf(message), personText: message.person_text }),
+          ...(message?.attachments && { uploads: message.attachments }),
+        }),
     draftId: undefined,
     ...(attachments && { attachments }),
   };

@@ -1,4 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
+import { openingAuthorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
 import { shownText } from "@mivo/shared/runtime/protocol/message-words";
 import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
@@ -24,16 +25,15 @@ type FirstMessageFields = Pick<
   | "first_message"
   | "first_message_app_owned"
   | "scheduled_for"
+  | "started_by_message_id"
 >;
 
 export function chatFirstMessage(chat: FirstMessageFields | null | undefined): FirstMessage {
   if (!chat) return {};
-  // It says which task a schedule has begun.
-  const isHidden = chat.first_message_app_owned && chat.scheduled_for === null;
   return {
     ...shownFirstMessage(chat),
     ...(chat.pending_first_message_key !== undefined && { firstMessageKey: chat.pending_first_message_key }),
-    ...(isHidden && { firstMessageAppOwned: true }),
+    ...(openingAuthorOf(chat) === "app" && { firstMessageAppOwned: true }),
   };
 }
 

@@ -48,7 +48,7 @@ it("joins a chat's sessions without what moved the work between them, and keeps 
 });
 
 it("shows a first message with the documents that it names", () => {
-  const chat = { scheduled_for: null, first_message: "Read this" };
+  const chat = { scheduled_for: null, started_by_message_id: null, first_message: "Read this" };
   const named =
     "Read this\n\n<shared_documents>\nI am sharing these documents with you:\n- /data/a.pdf\n</shared_documents>";
   expect(chatFirstMessage({ ...chat, pending_first_message: named })).toMatchObject({
@@ -64,6 +64,7 @@ it("hides what Mivo wrote to begin a chat, unless a schedule began it", () => {
   const chat = {
     first_message: "Count the cups",
     first_message_app_owned: true,
+    started_by_message_id: null,
     pending_first_message: null,
   } as const;
   expect(chatFirstMessage({ ...chat, scheduled_for: null }).firstMessageAppOwned).toBe(true);

@@ -1,4 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
+import { openingAuthorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { memo, type ReactNode } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { useLimitContext } from "../../limits/context";
@@ -102,9 +103,7 @@ function ChatTranscriptTail({ chatId, chat }: ChatTranscriptTailProps) {
   return (
     <>
       <ScheduleLoginWatcher coworkerId={chat.coworker_id} />
-      {chat.first_message_app_owned && chat.scheduled_for === null && (
-        <LimitProposalCard sessionId={chatId} />
-      )}
+      {openingAuthorOf(chat) === "app" && <LimitProposalCard sessionId={chatId} />}
     </>
   );
 }

@@ -1,3 +1,4 @@
+import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { useMemo, useState } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import type { EventLog } from "../../stores/event-log";
@@ -18,9 +19,8 @@ export function failedMessage(events: EventLog): { readonly seq: number; readonl
   if (error?.kind !== "unknown" || error.uncertain || findRateLimitNotice(events)) return null;
   const message = events.findLast((event) => event.seq < error.seq && beginsTurn(event));
   if (message?.type !== "user_message") return null;
-  const { source, sender_session_id, text } = message.payload;
   // What others sent is theirs to send again.
-  if (source === "notification" || sender_session_id || text.startsWith("[mivo message ")) return null;
+  if (message.payload.source === "notification" || authorOf(message.payload) === "coworker") return null;
   const words = lastUserText(events);
   return words === null ? null : { seq: error.seq, text: words };
 }

@@ -1,4 +1,5 @@
 import { type CoworkerMessage, readCoworkerMessage } from "@mivo/shared/runtime/protocol/coworker-message";
+import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
 import type { ReactNode } from "react";
 import type { I18n } from "../../i18n/use-i18n";
 import { useChatsView, useCoworkers } from "../../stores/records";
@@ -19,8 +20,9 @@ interface UserMessageProps {
 
 /** A message that began the coworker's work: the person's, or another coworker's. */
 export function UserMessage({ message, text, queued, editAction }: UserMessageProps) {
-  const { text: words, personText } = message;
-  const fromCoworker = personText === undefined ? readCoworkerMessage(words) : null;
+  const { text: words, personText, author } = message;
+  const writtenBy = authorOf({ text: words, person_text: personText, author });
+  const fromCoworker = writtenBy === "coworker" ? readCoworkerMessage(words) : null;
   if (fromCoworker) return <TeamMessage message={fromCoworker} text={text} />;
   return (
     <MessageBubble

@@ -21,3 +21,9 @@ export type HistoryContent = z.infer<typeof HistoryContentSchema>;
 /** Who wrote a message that comes with this content. */
 export const writerOf = (content: HistoryContent): MessageAuthor =>
   content.origin === "person" ? "person" : content.task ? "task" : "app";
+
+/** What a message comes with by whom it is; `words` are the person's own. */
+export function contentBy(author: MessageAuthor, words: string): HistoryContent {
+  if (author === "person") return { origin: "person", text: words };
+  return { origin: "app", ...(author === "task" && { task: true }) };
+}

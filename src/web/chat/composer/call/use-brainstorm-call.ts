@@ -72,7 +72,7 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
     const typing = keepWords(submit, keepTyped, keepUnsent);
     const made = bindBrainstormLoop(bridge, chatId, coworkerReplyLocale(chat?.coworker_id ?? ""), {
       send: typing.send,
-      open: (locale, key) => submit(openingPromptFor(locale), { key, appOwned: true }),
+      open: (locale, key) => submit(openingPromptFor(locale), { key, author: "app" }),
       helperWorking: () => helperActivity(chatId).working,
       waitsForPerson: () => activity().approval,
       progress,

@@ -2,7 +2,7 @@ import type { Chat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
+import { openingAuthorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { FOLDER_LIMITS_NEED_UPDATE } from "../../../engines/apps/folder-limits";
 import { saveRecord } from "../../../stores/record-write";
 import { findChat, subscribeChats } from "../../../stores/records";
@@ -18,7 +18,7 @@ type Retry = NonNullable<Chat["first_delivery_retry"]>;
 
 interface PendingRetry {
   readonly retry: Retry;
-  readonly firstMessage: string | null;
+  readonly chat: Chat;
 }
 
 interface FirstDeliveryFailure {
@@ -32,7 +32,7 @@ export function firstDeliveryFailure(
   chat: { readonly id: string; readonly value: Chat } | undefined,
 ): FirstDeliveryFailure | null {
   if (!chat) return null;
-  const { first_delivery_state: state, first_delivery_retry: retry, first_message } = chat.value;
+  const { first_delivery_state: state, first_delivery_retry: retry } = chat.value;
   if (state === "claude_update_required") return { error: FOLDER_LIMITS_NEED_UPDATE };
   if (state === "uncertain") return { error: { code: "delivery_uncertain", message: NOT_DELIVERED } };
   if (state !== "failed") return null;
@@ -42,8 +42,7 @@ export function firstDeliveryFailure(
     error,
     async retry() {
       try {
-        const pending = { retry, firstMessage: first_message };
-        return await retryFirstDelivery(chat.id, pending, chatDoneCount(chat.id));
+        return await retryFirstDelivery(chat.id, { retry, chat: chat.value }, chatDoneCount(chat.id));
       } catch (failure) {
         reportHandledError(failure, { site: "chat.outgoing", sessionId: chat.id });
         return chatCommandFailed(chat.id, toRuntimeError(failure));
@@ -62,7 +61,7 @@ export function waitForFirstDelivery(chatId: string, signal?: AbortSignal): Prom
       unsubscribe();
       signal?.removeEventListener("abort", check);
       const retry = chat?.first_delivery_retry;
-      resolve(retry && !signal?.aborted ? { retry, firstMessage: chat.first_message } : null);
+      resolve(retry && !signal?.aborted ? { retry, chat } : null);
     };
     const unsubscribe = subscribeChats(check);
     signal?.addEventListener("abort", check);
@@ -73,15 +72,16 @@ export function waitForFirstDelivery(chatId: string, signal?: AbortSignal): Prom
 /** Sends the first message again, under its own key. */
 export async function retryFirstDelivery(
   chatId: string,
-  { retry, firstMessage }: PendingRetry,
+  { retry, chat: started }: PendingRetry,
   dones: number,
 ): Promise<SendResult> {
-  const isPersons = !retry.app_owned && firstMessage !== null && messageBody(retry.message) === firstMessage;
+  const author = openingAuthorOf(started);
   const message = writeMessage(chatId, retry.message, {
     key: retry.key,
     attachments: retry.attachments,
-    ...(isPersons && { personText: firstMessage }),
-    ...(retry.app_owned && { appOwned: true }),
+    author,
+    // The record has their own words, without the files that the message names.
+    ...(author === "person" && { personText: started.first_message ?? undefined }),
   });
   // What kept the message from its session may have ended that, too.
   const result = await sendChatMessage(chatId, message, dones, {});

@@ -1,4 +1,5 @@
 import { fullToolInput, type SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { authorOf, isInstruction, type MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import { wordsOf } from "@mivo/shared/runtime/protocol/message-words";
 import { isHelperTool, toolDescription } from "@mivo/shared/tools/classify";
 import { HELPER_TOOLS } from "@mivo/shared/tools/tables";
@@ -13,7 +14,7 @@ export interface SessionDigest {
   readonly newsAt: number | null;
   /** The same for whoever reads the thread. The session's first message counts by itself. */
   readonly threadNewsAt: number | null;
-  readonly firstMessage: { readonly text: string; readonly at: number } | null;
+  readonly firstMessage: { readonly author: MessageAuthor; readonly at: number } | null;
   readonly lastSaid: Said | null;
   /** When a turn was last done or interrupted. */
   readonly endedAt: number | null;
@@ -68,9 +69,9 @@ function withEvent(digest: SessionDigest, event: SessionEvent): SessionDigest {
     lastAt: latest(digest.lastAt),
     newsAt: isNews(event) ? latest(digest.newsAt) : digest.newsAt,
     threadNewsAt: isRelayed(event) || isFirstMessage ? digest.threadNewsAt : latest(digest.threadNewsAt),
-    firstMessage: isFirstMessage ? { text: event.payload.text, at } : digest.firstMessage,
+    firstMessage: isFirstMessage ? { author: authorOf(event.payload), at } : digest.firstMessage,
     lastSaid:
-      event.type === "text" || event.type === "user_message"
+      event.type === "text" || (event.type === "user_message" && !isInstruction(event.payload))
         ? { text: wordsOf(event.payload), at, seq }
         : digest.lastSaid,
     endedAt: event.type === "done" || event.type === "interrupted" ? at : digest.endedAt,

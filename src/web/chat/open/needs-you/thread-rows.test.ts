@@ -55,7 +55,11 @@ it.each<[name: string, moment: Moment, unread: boolean]>([
   ["a message that shows where it was written", { steps: [relayed], status: { last_event_at: 1000 } }, false],
   [
     "the message of a teammate that started the chat",
-    { steps: [said("Could you look?")], status: { last_event_at: 1000 }, started: true },
+    {
+      steps: [said("Could you look?", 1, { author: "coworker" })],
+      status: { last_event_at: 1000 },
+      started: true,
+    },
     false,
   ],
 ])("tells whether %s is news", (_name, moment, unread) => expect(rowAt(moment).unread).toBe(unread));

@@ -1,6 +1,6 @@
 import type { Thread } from "@mivo/shared/records/thread";
 import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
-import { shownText, wordsOf } from "@mivo/shared/runtime/protocol/message-words";
+import { wordsOf } from "@mivo/shared/runtime/protocol/message-words";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork, isRestartMessage } from "@mivo/shared/runtime/session-work";
 import type { ChatViewRow } from "../../../stores/chats-view";
@@ -103,10 +103,7 @@ function sessionNews(
   const { firstMessage } = digest;
   const chat = chats.find((each) => each.id === sessionId)?.value;
   // A teammate's message started the chat, and the thread shows that message where it was written.
-  const isStart =
-    Boolean(chat?.started_by_message_id) &&
-    firstMessage !== null &&
-    shownText(firstMessage.text) === shownText(chat?.first_message ?? "");
+  const isStart = Boolean(chat?.started_by_message_id) && firstMessage?.author === "coworker";
   const isNew = (at: number | null) =>
     at !== null && (value.last_read_at === null || at > value.last_read_at);
   const statusAt = status?.last_event_at ?? null;

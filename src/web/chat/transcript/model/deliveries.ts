@@ -1,9 +1,6 @@
 import { requestOfInsteadKey } from "@mivo/shared/runtime/protocol/ids";
-import {
-  isBareOpening,
-  isLimitContextMessage,
-  withoutReplyLanguage,
-} from "@mivo/shared/runtime/protocol/message-markers";
+import { isInstruction } from "@mivo/shared/runtime/protocol/message-author";
+import { isLimitContextMessage, withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
 import { shownText } from "@mivo/shared/runtime/protocol/message-words";
 import type { PendingSend } from "@mivo/shared/runtime/protocol/status";
 import type { OutgoingEntry } from "../../../stores/send-queue";
@@ -76,6 +73,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
     if (relayed.has(key)) return null;
     const facts = messages.get(key);
     const { event, delivery: news } = facts ?? {};
+    if (event && isInstruction(event.payload)) return { type: "hidden" };
     const entry = entries.get(key);
     const status = statuses.get(key);
     const told = entry?.deliveryState ?? status?.state;
@@ -142,7 +140,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
     const event = userMessages(turn).find(
       ({ payload }) => payload.source === "send" && !isPlaced(payload.key),
     );
-    return !event || isBareOpening(event.payload.text) ? null : messageOfEvent(event);
+    return !event || isInstruction(event.payload) ? null : messageOfEvent(event);
   }
 
   function openerOf(turn: number): TurnUserMessage | null {
@@ -232,10 +230,11 @@ function queuedEntry({ id, message: { text, personText, uploads }, pending }: Ou
 }
 
 function messageOfEvent({ seq, payload }: UserMessageEvent): TurnUserMessage {
-  const { text, person_text, key, attachments } = payload;
+  const { text, person_text, author, key, attachments } = payload;
   return {
     id: -seq,
     text: shownText(text),
+    ...(author && { author }),
     ...(person_text !== undefined && { personText: person_text }),
     ...(key !== undefined && { key }),
     seq,

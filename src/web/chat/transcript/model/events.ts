@@ -1,9 +1,5 @@
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import {
-  isBareOpening,
-  messageBody,
-  withoutReplyLanguage,
-} from "@mivo/shared/runtime/protocol/message-markers";
+import { messageBody, withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
 import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
 import type { OutgoingEntry } from "../../../stores/send-queue";
 import type { TurnUserMessage, UserMessageEvent } from "./model";
@@ -28,11 +24,11 @@ export function bringsAttachments({ payload }: UserMessageEvent): boolean {
   return person_text !== undefined && matchMessageMarkers(messageBody(text), [], person_text) !== null;
 }
 
-/** The messages of a send queue as the transcript shows them, each once. */
+/** The messages of a send queue as the transcript shows them, each once and none that Mivo itself wrote. */
 export function uniqueOutgoing(outgoing: readonly OutgoingEntry[]): readonly OutgoingEntry[] {
   const seen = new Set<string>();
-  return outgoing.filter(({ message: { key, text } }) => {
-    if (seen.has(key) || isBareOpening(text)) return false;
+  return outgoing.filter(({ message: { key, author } }) => {
+    if (seen.has(key) || author === "app") return false;
     seen.add(key);
     return true;
   });
@@ -57,10 +53,11 @@ export function outgoingTurnIndex(
 }
 
 export function outgoingUserMessage({ id, message, queued }: OutgoingEntry): TurnUserMessage {
-  const { key, text, personText, uploads, limitChange } = message;
+  const { key, text, personText, author, uploads, limitChange } = message;
   return {
     id,
     text: withoutReplyLanguage(text),
+    author,
     ...(personText !== undefined && { personText }),
     ...(uploads?.length && { attachments: uploads }),
     key,

@@ -129,6 +129,21 @@ const cases: readonly [
     [[null, "text"]],
   ],
   [
+    "shows nothing that Mivo itself tells the coworker, also when it is sent again",
+    [
+      said("Start", 1, { author: "app" }),
+      ["error", { message: "" }],
+      done,
+      said("Start", 2, { author: "app" }),
+      text("Hi"),
+    ],
+    {},
+    [
+      [null, "ending"],
+      [null, "text"],
+    ],
+  ],
+  [
     "hides what was written in answer to another session",
     [said("Report", 1, { sender_session_id: OTHER_SESSION }), text("Here"), call("a"), result("a"), done],
     {},

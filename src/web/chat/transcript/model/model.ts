@@ -3,6 +3,7 @@ import type { ContinuationSummary } from "@mivo/shared/runtime/protocol/continua
 import type { FolderConfirmation } from "@mivo/shared/runtime/protocol/enums";
 import type { DeliveryState, EventOf } from "@mivo/shared/runtime/protocol/events";
 import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
+import type { MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import type { QuestionPayload, QuestionResolution } from "@mivo/shared/runtime/protocol/questions";
 import type { PendingSend } from "@mivo/shared/runtime/protocol/status";
 import type { ToolActivity } from "@mivo/shared/tools/classify";
@@ -54,6 +55,8 @@ export interface TurnUserMessage {
   /** 0: the chat's first message; above 0: an entry of the send queue; below 0: known from the session alone. */
   readonly id: number;
   readonly text: string;
+  /** Where it is known from the start. */
+  readonly author?: MessageAuthor;
   /** The person's own words, where the text carries more. */
   readonly personText?: string;
   readonly key?: string;

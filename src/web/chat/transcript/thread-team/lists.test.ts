@@ -46,9 +46,11 @@ it("places what teammates and the person wrote in their chats among the lead's t
       ),
     ],
     ["Kim", logOf([said("Look at this", 5), said("One", 1), done], 12)],
-    ["Asked", logOf([said("Help me", 7, { source: "spawn" }), text("For the lead alone"), done], 3)],
+    ["Asked", logOf([said("Help me", 7, { author: "coworker" }), text("For the lead alone"), done], 3)],
+    // Had it go on with another AI app.
+    ["Lee", logOf([said("Look at this", 8, { author: "app" })], 3)],
   ]);
-  const chats = [chat("Bo"), chat("Kim"), chat("Asked", `msg_${uuid(1)}`)];
+  const chats = [chat("Bo"), chat("Kim"), chat("Lee"), chat("Asked", `msg_${uuid(1)}`)];
   expect(participantReplies(chats, logs, lead)).toMatchObject([
     { name: "Bo", text: "It **fits**", beforeTurn: 1 },
     { name: "Bo", text: "", beforeTurn: 1, stoppedByPerson: true },

@@ -1,4 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
+import { authorOf, isInstruction } from "@mivo/shared/runtime/protocol/message-author";
 import { stripMessageMarkers } from "@mivo/shared/runtime/protocol/message-markers";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
@@ -161,10 +162,9 @@ export function addressedMessages(
         const stopped = events.some(isPersonCancel) ? last : undefined;
         return events.flatMap((event) => {
           if (event.type !== "user_message") return [];
-          const { key, source, sender_session_id, text, person_text, attachments } = event.payload;
+          const { key, text, person_text, attachments } = event.payload;
           // A chat that the lead began opens with the lead's words.
-          const isOpening = source === "spawn" && !isOwnChat(chat);
-          if (sender_session_id || source === "notification" || isOpening) return [];
+          if (authorOf(event.payload) === "coworker" || isInstruction(event.payload)) return [];
           return {
             at: event.at,
             key: key ?? `${sessionId}:${event.seq}`,
