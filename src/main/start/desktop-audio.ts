@@ -1,6 +1,6 @@
 import { voicePushes } from "@mivo/shared/bridge/requests/voice";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
-import { appScopeOf } from "@mivo/shared/runtime/calling/app-scope";
+import { appScopeOf } from "@mivo/shared/records/owner-scope";
 import { pushTo } from "../app/request-channel";
 import { startDictation } from "../dictation/start-dictation";
 import type { DesktopHost } from "../host";

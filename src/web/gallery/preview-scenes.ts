@@ -1,5 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import { CurrentChatSchema } from "@mivo/shared/records/chat";
+import { ChatSchema } from "@mivo/shared/records/chat";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { ModelsOutput, ReadMessage } from "@mivo/shared/runtime/protocol/tools";
@@ -49,7 +49,7 @@ const FOLDER = "/home/ana/Reports";
 
 const chatRow = (id: string, fields: Partial<Chat> = {}): RecordRow<"chats"> => ({
   id,
-  value: CurrentChatSchema.parse({
+  value: ChatSchema.parse({
     version: 1,
     organization_id: null,
     user_id: null,

@@ -1,4 +1,4 @@
-import { appScopeOf } from "@mivo/shared/runtime/calling/app-scope";
+import { appScopeOf } from "@mivo/shared/records/owner-scope";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useStore, useStoreSelector } from "../hooks/use-store";

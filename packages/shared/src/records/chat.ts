@@ -4,7 +4,7 @@ import { StoredSessionModeSchema } from "../runtime/protocol/enums";
 import { MessageIdSchema, SESSION_TITLE_MAX, SessionIdSchema } from "../runtime/protocol/ids";
 import { allDistinct } from "../values/distinct";
 import { UploadedReferenceSchema } from "./attachment";
-import { ABSOLUTE_PATH, IdSchema, recordSchema, withoutMembers } from "./envelope";
+import { ABSOLUTE_PATH, IdSchema, recordSchema } from "./envelope";
 import { LimitModeSchema } from "./hard-limit";
 import {
   ChangeContextSchema,
@@ -50,12 +50,8 @@ export function validChatBinding(chat: ChatBinding): boolean {
   );
 }
 
-const APP_GIT_MEMBERS = ["commit_turns", "rewind", "segment_rewinds", "save", "own_paths_passed"];
-
-/** The value without what earlier versions stored of a chat's own file history. */
-export function withoutAppGit(value: unknown): unknown {
-  return withoutMembers(value, APP_GIT_MEMBERS);
-}
+/** What earlier versions stored of a chat's own file history. */
+const APP_GIT_MEMBERS = ["commit_turns", "rewind", "segment_rewinds", "save", "own_paths_passed"] as const;
 
 /** After which event of which session a marker stands. */
 const position = { session_id: SessionIdSchema, after_seq: SeqSchema };
@@ -174,8 +170,8 @@ const chatFields = {
     .default([]),
 };
 
-/** A chat as this version stores it. */
-export const CurrentChatSchema = recordSchema(chatFields).superRefine((chat, context) => {
+/** A chat as stored by this version or an earlier one. */
+export const ChatSchema = recordSchema(chatFields, APP_GIT_MEMBERS).superRefine((chat, context) => {
   if (!validChatBinding(chat)) {
     context.addIssue({ code: "custom", message: "The sessions do not fit together" });
   } else if (chat.thread_id !== null && chat.project_id === null) {
@@ -188,7 +184,6 @@ export const CurrentChatSchema = recordSchema(chatFields).superRefine((chat, con
     });
   }
 });
-
-/** A chat as stored by this version or an earlier one. */
-export const ChatSchema = z.preprocess(withoutAppGit, CurrentChatSchema);
 export type Chat = z.infer<typeof ChatSchema>;
+/** What a chat is made of; the rest are defaults. */
+export type NewChat = z.input<(typeof ChatSchema)["out"]>;

@@ -26,27 +26,31 @@ function isJsonObject(value: unknown): value is JsonObject {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
-/** The value without members that earlier versions stored. */
-export function withoutMembers(value: unknown, retired: readonly string[]): unknown {
-  if (!isJsonObject(value) || !retired.some((name) => name in value)) return value;
-  return Object.fromEntries(Object.entries(value).filter(([name]) => !retired.includes(name)));
-}
-
 /** A value of version 0, which had no owner, in the current envelope. */
 export function migrateLegacy({ version: _, ...fields }: JsonObject): JsonObject {
   return { version: 1, organization_id: null, user_id: null, ...fields };
 }
 
-function liftLegacy(value: unknown): unknown {
-  const legacy =
-    isJsonObject(value) && value.version === 0 && !("organization_id" in value) && !("user_id" in value);
-  return legacy ? migrateLegacy(value) : value;
+function liftLegacy(value: JsonObject): JsonObject {
+  const isLegacy = value.version === 0 && !("organization_id" in value) && !("user_id" in value);
+  return isLegacy ? migrateLegacy(value) : value;
 }
 
-/** A strict record value: the envelope and the collection's own fields. Values of version 0 are lifted. */
-export function recordSchema<Fields extends z.ZodRawShape>(fields: Fields) {
+function withoutMembers(value: JsonObject, names: readonly string[]): JsonObject {
+  if (!names.some((name) => name in value)) return value;
+  return Object.fromEntries(Object.entries(value).filter(([name]) => !names.includes(name)));
+}
+
+/**
+ * A strict record value: the envelope and the collection's own fields. Values of version 0 are lifted. What only earlier
+ * versions stored, the `retired` members, is dropped; no field can have such a name, or its values would go with it.
+ */
+export function recordSchema<Fields extends z.ZodRawShape, Retired extends string = never>(
+  fields: Fields,
+  retired: readonly (Retired extends keyof Fields ? never : Retired)[] = [],
+) {
   return z.preprocess(
-    liftLegacy,
+    (value) => (isJsonObject(value) ? liftLegacy(withoutMembers(value, retired)) : value),
     z.strictObject({
       version: z.literal(1),
       organization_id: OrgSchema,

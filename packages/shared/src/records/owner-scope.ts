@@ -18,6 +18,14 @@ export function ownerScopedKey(collection: Table, id: string, owner: RecordOwner
   return isOwnerScopedTable(collection) ? JSON.stringify([owner.organization_id, owner.user_id, id]) : id;
 }
 
+/** How the Runtime names an account: by the key of its settings. */
+export const appScopeOf = (account: RecordOwner): string =>
+  ownerScopedKey("settings", LOCAL_RECORD_ID, account);
+
+/** The account for which the record's coworker works; undefined while nobody owns the record. */
+export const appScopeOfRecord = ({ organization_id, user_id }: ValueOwner): string | undefined =>
+  organization_id && user_id ? appScopeOf({ organization_id, user_id }) : undefined;
+
 const OwnerScopedKeySchema = z.tuple([z.string().min(1), z.string().min(1), z.literal(LOCAL_RECORD_ID)]);
 export type OwnerScopedKey = z.infer<typeof OwnerScopedKeySchema>;
 

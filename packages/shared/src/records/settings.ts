@@ -3,55 +3,39 @@ import { StoredSessionModeSchema } from "../runtime/protocol/enums";
 import { recordSchema } from "./envelope";
 import { EngineIdSchema } from "./product-fields";
 
-const StoredSettingsSchema = recordSchema({
-  level: z.enum(["new", "chats", "agents", "builds"]).nullish(),
-  notifications: z.boolean(),
-  /** The AI apps that the person chose; null for every one there is. */
-  engines: z.array(EngineIdSchema).nullish(),
-  start_at_login: z.boolean().default(false),
-  offered_start_at_login: z.boolean().optional(),
-  /** Null breaks the line in the phone layout and sends elsewhere. */
-  enter_key: z.enum(["newline", "send"]).nullable().default(null),
-  display_density: z.enum(["comfortable", "compact"]).default("comfortable"),
-  trusted_roots: z.array(z.string()).default([]),
-  /** When the person last signed in to an AI app through the application. */
-  signed_in_at: z.record(z.string(), z.number()).default({}),
-  /** The mode of chats that have none of their own. */
-  default_mode: StoredSessionModeSchema.optional(),
-  act_without_asking: z.boolean().optional(),
-  /** Work that an AI app's usage limit stopped goes on by itself when the limit resets. */
-  continue_after_limits: z.boolean().default(true),
-});
+const StoredSettingsSchema = recordSchema(
+  {
+    notifications: z.boolean(),
+    /** The AI apps that the person chose; null for every one there is. */
+    engines: z.array(EngineIdSchema).nullish(),
+    start_at_login: z.boolean().default(false),
+    /** Null breaks the line in the phone layout and sends elsewhere. */
+    enter_key: z.enum(["newline", "send"]).nullable().default(null),
+    display_density: z.enum(["comfortable", "compact"]).default("comfortable"),
+    trusted_roots: z.array(z.string()).default([]),
+    /** When the person last signed in to an AI app through the application. */
+    signed_in_at: z.record(z.string(), z.number()).default({}),
+    /** The mode of chats that have none of their own. */
+    default_mode: StoredSessionModeSchema.optional(),
+    /** What earlier versions had in place of a default mode. */
+    act_without_asking: z.boolean().optional(),
+    /** Work that an AI app's usage limit stopped goes on by itself when the limit resets. */
+    continue_after_limits: z.boolean().default(true),
+  },
+  ["level", "offered_start_at_login"],
+);
 
-/** Settings without the members that only earlier versions knew; what these said is kept in today's. */
-export function finishSettings({
-  level: _level,
-  offered_start_at_login: _offered,
-  act_without_asking,
-  ...settings
-}: z.infer<typeof StoredSettingsSchema>) {
-  return {
-    ...settings,
-    engines: settings.engines ?? null,
-    default_mode: settings.default_mode ?? (act_without_asking ? "yolo" : "auto"),
-  };
-}
-
-export const SettingsSchema = StoredSettingsSchema.transform(finishSettings);
+export const SettingsSchema = StoredSettingsSchema.transform(({ act_without_asking, ...settings }) => ({
+  ...settings,
+  engines: settings.engines ?? null,
+  default_mode: settings.default_mode ?? (act_without_asking ? "yolo" : "auto"),
+}));
 export type Settings = z.infer<typeof SettingsSchema>;
 
 /** What counts while no settings record exists. */
-export const DEFAULT_SETTINGS: Settings = {
+export const DEFAULT_SETTINGS: Settings = SettingsSchema.parse({
   version: 1,
   organization_id: null,
   user_id: null,
   notifications: true,
-  engines: null,
-  start_at_login: false,
-  enter_key: null,
-  display_density: "comfortable",
-  trusted_roots: [],
-  signed_in_at: {},
-  default_mode: "auto",
-  continue_after_limits: true,
-};
+});

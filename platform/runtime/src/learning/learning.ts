@@ -11,6 +11,7 @@ import {
 } from "@mivo/shared/coworkers/learned";
 import type { Chat, HistoryEvent } from "@mivo/shared/records/chat";
 import { chatDraftKey } from "@mivo/shared/records/draft";
+import { appScopeOfRecord } from "@mivo/shared/records/owner-scope";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
@@ -144,7 +145,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
 
   async function begin({ status, chatId, chat, turns }: Work): Promise<void> {
     const { harness, model, session_id, group_id } = status;
-    const { coworker_id, organization_id, user_id } = chat;
+    const { coworker_id } = chat;
     const coworker = records.read("coworkers", coworker_id)?.value;
     const work = toldWork(eventsBackwards(chat.session_ids), turns - chat.learned_through_turn);
     if (!coworker || !canTeach(work, chat.learned_through_turn > 0)) return;
@@ -176,7 +177,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
         mode: "auto",
         isolation: "shared",
         deliver: "push",
-        ...(organization_id && user_id && { app_scope: JSON.stringify([organization_id, user_id, "local"]) }),
+        app_scope: appScopeOfRecord(chat),
         writable_dirs: [],
         ask_paths: limitFiles(folder),
         instructions: learningBriefing({

@@ -4,6 +4,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isEmptyPolicy } from "@mivo/shared/coworkers/own-files";
 import type { HardLimit, LimitCompileState } from "@mivo/shared/records/hard-limit";
+import { appScopeOfRecord } from "@mivo/shared/records/owner-scope";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { RuntimeContext } from "../context";
 import { isRealFolder, makeChatFolder, makeCoworkerFolder } from "../folders/own-folders";
@@ -122,9 +123,6 @@ export function createLimitCompiler(context: RuntimeContext) {
     started: (session: string) => void,
   ) {
     const { engine = null, model = null } = records.read("coworkers", owner)?.value ?? {};
-    const { organization_id, user_id } = limit;
-    const app_scope =
-      organization_id && user_id ? JSON.stringify([organization_id, user_id, "local"]) : undefined;
     // AI apps follow the instructions in their folder, and coworkers write those in their own.
     const scratch_chat_id = `ses_${newUuidV7(now())}`;
     const cwd = makeChatFolder(context.directory, scratch_chat_id);
@@ -133,7 +131,7 @@ export function createLimitCompiler(context: RuntimeContext) {
       scratch_chat_id,
       harness: engine,
       model,
-      app_scope,
+      app_scope: appScopeOfRecord(limit),
       prompt: compilePrompt(limit),
     };
     const { end, text } = await askOnce(context, question, signal, started)

@@ -1,8 +1,8 @@
 import type { UploadedReference } from "@mivo/shared/records/attachment";
-import { type Chat, CurrentChatSchema, type HistoryEvent } from "@mivo/shared/records/chat";
+import { type Chat, ChatSchema, type HistoryEvent, type NewChat } from "@mivo/shared/records/chat";
+import { parseOwnerScopedKey } from "@mivo/shared/records/owner-scope";
 import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
 import type { FirstDelivery, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
-import { z } from "zod";
 import type { MessageFile } from "../attachments/attachments";
 import type { RuntimeContext } from "../context";
 import type { AgentFailure } from "../harness/agent";
@@ -10,15 +10,9 @@ import { refuse } from "../refusal";
 import type { Outgoing } from "./outbox";
 import type { ChatOccasion } from "./sessions";
 
-const AppScopeSchema = z.tuple([z.string(), z.string(), z.string()]);
-
-function ownerOf(scope: string | undefined) {
-  try {
-    const [organization_id, user_id] = AppScopeSchema.parse(JSON.parse(scope ?? ""));
-    return { organization_id, user_id };
-  } catch {
-    return { organization_id: null, user_id: null };
-  }
+function ownerOf(scope = "") {
+  const [organization_id = null, user_id = null] = parseOwnerScopedKey("settings", scope) ?? [];
+  return { organization_id, user_id };
 }
 
 function withoutDelivery(chat: Chat): Chat {
@@ -90,7 +84,7 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       const { message, limit_context: limits } = delivery;
       const history = request.history_content;
       const shown = (history?.origin === "person" ? history.text : message) || null;
-      const chat = CurrentChatSchema.safeParse({
+      const made: NewChat = {
         version: 1,
         ...owner,
         active_session_id: id,
@@ -115,7 +109,8 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
         ...(message ? { pending_first_message: message, pending_first_message_key: key } : {}),
         ...(attachments.length > 0 ? { pending_first_attachments: attachments.map(referenceTo) } : {}),
         first_delivery_accepted_at: now(),
-      });
+      };
+      const chat = ChatSchema.safeParse(made);
       if (!chat.success) {
         const issues = chat.error.issues.map(({ path, message: problem }) => ({ path, message: problem }));
         refuse("invalid_params", "The first delivery makes no chat", { issues });

@@ -1,3 +1,4 @@
+import { appScopeOf } from "@mivo/shared/records/owner-scope";
 import {
   callRuntimeTool,
   type RuntimeCaller,
@@ -19,7 +20,7 @@ export const lastEventAt = (sessionId: string): number | null =>
 /** Names the signed-in account to the Runtime. */
 function accountScope(): string | null {
   const { account } = accountStore.getSnapshot();
-  return account && JSON.stringify([account.organization_id, account.user_id, "local"]);
+  return account && appScopeOf(account);
 }
 
 export function readSessionStatus(

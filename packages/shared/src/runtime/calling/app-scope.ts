@@ -1,11 +1,7 @@
-import { isOwnedBy, type RecordOwner } from "../../records/owner-scope";
+import { appScopeOf, isOwnedBy } from "../../records/owner-scope";
 import type { ToolTraits } from "../protocol/tools/define";
 import type { ToolArguments } from "./history-provenance";
 import { runtimePort } from "./port";
-
-/** How the Runtime names an account. */
-export const appScopeOf = ({ organization_id, user_id }: RecordOwner): string =>
-  JSON.stringify([organization_id, user_id, "local"]);
 
 /** The `app_scope` that tells the Runtime for which account a call is made, or an empty record. */
 export function appScopeArgument(
