@@ -2,8 +2,8 @@ import { chatStart } from "@mivo/shared/coworkers/chat-start";
 import type { StartPlace } from "@mivo/shared/coworkers/instructions/assemble";
 import type { Locale } from "@mivo/shared/i18n/locales";
 import type { ChangeContext } from "@mivo/shared/records/limit-change";
+import { appScopeOfRecord } from "@mivo/shared/records/owner-scope";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
-import { appScopeOf } from "@mivo/shared/runtime/calling/app-scope";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
@@ -15,7 +15,7 @@ import type { WorkPlace } from "../limits/binding-limits";
 import { obstacleFor } from "../limits/limits-fence";
 import { Refusal, refuse } from "../refusal";
 import type { ScheduledRun } from "../sessions/sessions";
-import { limitsReady, ownFacts, readable, threadPlace } from "./start-facts";
+import { limitsReady, ownFacts, threadPlace } from "./start-facts";
 
 // Chats that begin without the page: somebody gets a task that the person has approved, that is due, or that a teammate has for them.
 
@@ -58,8 +58,7 @@ export async function startCoworkerChat(
   const value = records.read("coworkers", coworker_id)?.value;
   if (!value) refuse("path_not_found", "The teammate does not exist any more", { coworker_id });
   const project = project_id === null ? null : openProject(context, project_id);
-  const { organization_id, user_id } = value;
-  const scope = organization_id && user_id ? appScopeOf({ organization_id, user_id }) : undefined;
+  const scope = appScopeOfRecord(value);
   const mode = modeFor(context, scope);
 
   const place = { coworker_id, project_id };
@@ -80,7 +79,7 @@ export async function startCoworkerChat(
   const person = personSideOf(context);
   const start = chatStart({
     ...ownFacts(context, { id: coworker_id, value }, place),
-    tasks: readable(records.all("trained_tasks", { coworker_id })),
+    tasks: records.known("trained_tasks", { coworker_id }),
     person: { ...person, locale: request.locale ?? person.locale },
     briefing: scheduled?.briefing ?? "",
     place:
@@ -128,9 +127,9 @@ const detailsOf = (error: unknown) =>
 
 /** Whoever is first to work in a project leads it. */
 export function leadIfNobodyDoes({ records }: RuntimeContext, project_id: string, coworker_id: string): void {
-  const project = records.read("projects", project_id)?.value;
-  if (project && project.lead_coworker_id === undefined)
-    records.write("projects", project_id, { ...project, lead_coworker_id: coworker_id });
+  records.change("projects", project_id, (project) =>
+    project.lead_coworker_id === undefined ? { ...project, lead_coworker_id: coworker_id } : project,
+  );
 }
 
 function openProject({ records }: RuntimeContext, id: string) {

@@ -74,8 +74,8 @@ export function threadPlace(
     project,
     threadId,
     thread: records.read("threads", threadId)?.value ?? null,
-    chats: readable(records.all("chats", { thread_id: threadId })),
-    coworkers: readable(records.all("coworkers", { user_id, organization_id })),
+    chats: records.known("chats", { thread_id: threadId }),
+    coworkers: records.known("coworkers", { user_id, organization_id }),
     memory: known.memory.text,
     secrets:
       secrets.ok && "names" in secrets
@@ -83,11 +83,6 @@ export function threadPlace(
         : { names: [], signInNames: [] },
   };
 }
-
-/** Leaves out what a newer version wrote. */
-export const readable = <Value>(
-  rows: Iterable<{ readonly id: string; readonly value: Value | null }>,
-): readonly Row<Value>[] => [...rows].flatMap(({ id, value }) => (value === null ? [] : [{ id, value }]));
 
 /** Null where there is no such file. */
 function readText(path: string): string | null {
