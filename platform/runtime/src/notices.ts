@@ -20,3 +20,9 @@ export function createNotices(onError: (error: unknown) => void): Notices {
     },
   };
 }
+
+/** Hears of each change in how one session stands, until the returned function is called. */
+export const onSessionNotice = (notices: Notices, session: string, listener: () => void): (() => void) =>
+  notices.subscribe((notice) => {
+    if (notice.type === "session" && notice.status.session_id === session) listener();
+  });

@@ -2,6 +2,7 @@ import type { Chat } from "@mivo/shared/records/chat";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import { claudeHarnessVersion } from "@mivo/shared/runtime/protocol/app-api";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import { useCallback } from "react";
 import { bridgeOf } from "../device/bridge";
 import {
@@ -32,7 +33,6 @@ import {
 } from "./compile";
 import type { LimitScope } from "./links";
 import { scopeOf } from "./verify";
-import { waitUntil } from "./wait-until";
 
 // No chat takes up work before the limits that bind it are known and worked out.
 

@@ -3,6 +3,7 @@ import type { Table } from "@mivo/shared/records/tables";
 import { createRecordsTools } from "@mivo/shared/records/tools";
 import { recordLimitFileRebuilt } from "@mivo/shared/report/refusals";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { onAppDataReset } from "../stores/lifecycle";
 import { subscribeLoadedTables, tablesLoaded } from "../stores/loaded";
@@ -11,7 +12,6 @@ import { findSession } from "../stores/sessions";
 import { sendTelemetry } from "../telemetry/send";
 import type { LimitScope } from "./links";
 import { limitAppliesTo } from "./records";
-import { waitUntil } from "./wait-until";
 
 // The Runtime works out what a limit means as soon as one is written. The page waits for that, and asks for it anew.
 

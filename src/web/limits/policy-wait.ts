@@ -1,9 +1,9 @@
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { onAppDataReset } from "../stores/lifecycle";
 import { onRecordsToolsChange, ownerRecordStore, recordsOwner } from "../stores/record-session";
-import { waitUntil } from "./wait-until";
 
 /** How long an undo waits for a lost connection. */
 const ROLLBACK_WAIT_MS = 30_000;

@@ -1,6 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import {
   getChats,
   getHardLimits,
@@ -14,7 +15,6 @@ import { applyLimitPolicy } from "./apply-policy";
 import { LIMIT_WAIT_MS, limitCompileState, limitsOf, uncompiledLimits, waitForLimitPolicy } from "./compile";
 import type { LimitScope } from "./links";
 import type { LimitPolicyWait } from "./policy-wait";
-import { waitUntil } from "./wait-until";
 
 /** A chat whose coworker may be at work. */
 interface RunningChat {

@@ -1,3 +1,4 @@
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import type {
   ChatStartPlanner,
   PersonalChatStarter,
@@ -6,7 +7,6 @@ import type {
 } from "../chat/delivery/start/planner";
 import { createThreadStartPlanner } from "../chat/delivery/start/thread";
 import { leadIfNobodyDoes } from "../coworkers/save-records";
-import { waitUntil } from "../limits/wait-until";
 import { getChats, getProjects, subscribeChats } from "../stores/records";
 
 /** How long a message that set out before the page was loaded may take to become a chat. */

@@ -1,6 +1,7 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { Harness } from "@mivo/shared/runtime/protocol/tools";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import { useStore } from "../hooks/use-store";
 import { currentRuntime, onRuntimeChange } from "./current-runtime";
 
@@ -23,7 +24,6 @@ const discoveryDelayedStore = createExternalStore(false);
 
 /** Until then, whoever must know the AI apps waits for their list. */
 let harnessRetryAt: number | null = null;
-const waiting = new Set<() => void>();
 
 onRuntimeChange(() => {
   if (currentRuntime() === null) setDiscoveryDelayed(false);
@@ -31,6 +31,7 @@ onRuntimeChange(() => {
 });
 
 export function setHarnesses(harnesses: readonly Harness[]): void {
+  harnessRetryAt = null;
   harnessStore.set({ harnesses, error: null, loaded: true });
   const known = harnesses.filter(({ installed }) => installed !== null);
   if (known.length > 0)
@@ -40,8 +41,6 @@ export function setHarnesses(harnesses: readonly Harness[]): void {
         ...known.map((harness) => [harness.id, harness] as const),
       ]),
     );
-  harnessRetryAt = null;
-  for (const release of [...waiting]) release();
 }
 
 /** Keeps the list. */
@@ -67,17 +66,10 @@ export function setHarnessRetryAt(time: number | null): void {
 
 /** Ends when a list of AI apps arrives, or when waiting for one is over. */
 export async function waitForHarnessRetry(): Promise<void> {
-  const left = (harnessRetryAt ?? 0) - Date.now();
-  if (left <= 0) return;
-  await new Promise<void>((resolve) => {
-    const release = () => {
-      clearTimeout(timer);
-      waiting.delete(release);
-      resolve();
-    };
-    const timer = setTimeout(release, left);
-    waiting.add(release);
-  });
+  const ms = (harnessRetryAt ?? 0) - Date.now();
+  if (ms <= 0) return;
+  const decide = () => (harnessRetryAt === null ? true : undefined);
+  await waitUntil({ decide, sources: [subscribeHarnesses], otherwise: false, ms });
 }
 
 /** The Runtime puts off looking for AI apps because the computer is short of memory. */

@@ -8,7 +8,7 @@ import {
   type SocketHandle,
 } from "@mivo/shared/runtime/calling/open-socket";
 import type { SocketFrame } from "@mivo/shared/runtime/protocol/socket-frames";
-import type { Schedule } from "@mivo/shared/values/schedule";
+import { type Schedule, scheduleTimeout } from "@mivo/shared/values/schedule";
 import { bridgeOf, featureOff } from "../device/bridge";
 import { isConnection, readConnection, reconnectRuntime } from "../device/connection";
 import { showCachedHarnesses } from "../engines/apps/harness-list";
@@ -64,11 +64,6 @@ export interface RuntimeSessionOptions {
   readonly open?: (url: string, callbacks: SocketCallbacks) => SocketHandle;
   readonly createTransport?: CreateTransport;
 }
-
-const scheduleTimeout: Schedule = (callback, ms) => {
-  const timer = setTimeout(callback, ms);
-  return () => clearTimeout(timer);
-};
 
 /**
  * Connects the page with the Runtime and keeps all that it shows of it up to date, through sleeps, restarts and lost

@@ -6,7 +6,9 @@ import type { EventOf } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { HistoryPage } from "@mivo/shared/runtime/protocol/tools/continuation";
 import { isAtWork, isMoveUnderWay } from "@mivo/shared/runtime/session-work";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import type { RuntimeContext } from "../context";
+import { onSessionNotice } from "../notices";
 import { Refusal, refuse } from "../refusal";
 import { passInstructions } from "../sessions/conversation-context";
 import type { Outgoing } from "../sessions/outbox";
@@ -292,27 +294,14 @@ export function createContinuations(context: RuntimeContext): Continuations {
   }
 
   /** Resolves once the session has no turn under way. */
-  function untilIdle(session: string, signal: AbortSignal): Promise<void> {
-    return new Promise((resolve, reject) => {
-      const end = () => {
-        stop();
-        signal.removeEventListener("abort", giveUp);
-      };
-      const giveUp = () => {
-        end();
-        reject(signal.reason);
-      };
-      const look = () => {
-        if (isAtWork(store.get(session)?.state)) return;
-        end();
-        resolve();
-      };
-      const stop = notices.subscribe((notice) => {
-        if (notice.type === "session" && notice.status.session_id === session) look();
-      });
-      signal.addEventListener("abort", giveUp);
-      look();
+  async function untilIdle(session: string, signal: AbortSignal): Promise<void> {
+    await waitUntil({
+      decide: () => (isAtWork(store.get(session)?.state) ? undefined : true),
+      sources: [(listener) => onSessionNotice(notices, session, listener)],
+      otherwise: false,
+      signal,
     });
+    signal.throwIfAborted();
   }
 
   const find = (key: MoveKey): Move =>

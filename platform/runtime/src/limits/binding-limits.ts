@@ -1,5 +1,6 @@
 import { inTellingOrder } from "@mivo/shared/records/limits-told";
 import type { EngineId } from "@mivo/shared/records/product-fields";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import type { RuntimeContext } from "../context";
 import { AI_APPS } from "../harness/apps";
 import { areFenced, type FencedFolder } from "../permissions/fenced-folders";
@@ -63,6 +64,11 @@ export function createBindingLimits({ records, notices }: Pick<RuntimeContext, "
 
   const isUnderway = ({ value }: StoredLimit) => value.policy === null && value.compile?.state !== "failed";
 
+  const onLimitChange = (listener: () => void) =>
+    notices.subscribe((notice) => {
+      if (notice.type === "record" && notice.collection === LIMITS) listener();
+    });
+
   return {
     of,
     bindingIn,
@@ -78,24 +84,9 @@ export function createBindingLimits({ records, notices }: Pick<RuntimeContext, "
       ),
     /** What the judge knows of them, once they are ready or will not be soon. */
     async forJudge(place: WorkPlace, signal: AbortSignal | null): Promise<readonly BindingLimit[]> {
-      if (of(place).some(isUnderway)) await untilReady(place, signal);
+      const decide = () => (of(place).some(isUnderway) ? undefined : true);
+      await waitUntil({ decide, sources: [onLimitChange], otherwise: false, signal, ms: COMPILE_WAIT_MS });
       return bindingIn(place);
     },
   };
-
-  function untilReady(place: WorkPlace, signal: AbortSignal | null): Promise<void> {
-    return new Promise((resolve) => {
-      const done = () => {
-        clearTimeout(timer);
-        stopListening();
-        signal?.removeEventListener("abort", done);
-        resolve();
-      };
-      const timer = setTimeout(done, COMPILE_WAIT_MS);
-      const stopListening = notices.subscribe((notice) => {
-        if (notice.type === "record" && notice.collection === LIMITS && !of(place).some(isUnderway)) done();
-      });
-      signal?.addEventListener("abort", done);
-    });
-  }
 }

@@ -1,6 +1,8 @@
 import type { SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
-import type { Notice, RuntimeContext } from "../context";
+import { waitUntil } from "@mivo/shared/values/wait-until";
+import type { RuntimeContext } from "../context";
+import { onSessionNotice } from "../notices";
 
 interface OneAnswer {
   /** How the session's only turn ended, "done" where it ended well. */
@@ -45,28 +47,20 @@ export function untilTurnEnds(
   signal: AbortSignal,
   { declines }: { /** Nobody is there to answer what it asks. */ readonly declines: boolean },
 ): Promise<string> {
-  return new Promise((resolve) => {
-    const finish = (state: string) => {
-      stop();
-      signal.removeEventListener("abort", giveUp);
-      resolve(state);
-    };
-    const giveUp = () => finish("given up");
-    const look = (notice?: Notice) => {
-      if (notice && (notice.type !== "session" || notice.status.session_id !== id)) return;
+  return waitUntil({
+    decide() {
       const status = sessions.status(id);
       const request_id = declines && status?.pending_permission?.request_id;
       if (request_id) queueMicrotask(() => sessions.answerPermission(id, { request_id, decision: "deny" }));
-      if (isAtWork(status?.state)) return;
+      if (isAtWork(status?.state)) return undefined;
       const last = sessions.eventsBefore(id, Number.MAX_SAFE_INTEGER, 1)[0]?.type;
       // Without a turn it waits for the AI app's usage limit to end, unless nobody is signed in there.
       const hasEnded = status?.state !== "done" || status.turns > 0 || last === "login_required";
-      if (hasEnded) finish(last ?? "gone");
-    };
-    const stop = notices.subscribe(look);
-    signal.addEventListener("abort", giveUp);
-    if (signal.aborted) giveUp();
-    else look();
+      return hasEnded ? (last ?? "gone") : undefined;
+    },
+    sources: [(listener) => onSessionNotice(notices, id, listener)],
+    otherwise: "given up",
+    signal,
   });
 }
 

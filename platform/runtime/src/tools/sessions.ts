@@ -1,5 +1,6 @@
 import { ReadMessageSchema } from "@mivo/shared/runtime/protocol/tools";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import { refuse } from "../refusal";
 import { serveTools } from "./tool";
 
@@ -77,23 +78,20 @@ export const sessionHandlers = serveTools(sessionTools, {
         return { events: page, next_seq: page.at(-1)?.seq ?? 0, previous_seq: first > 1 ? first : null };
       }
       const read = () => sessions.eventsAfter(session_id, since_seq, EVENTS_PER_PAGE);
-      let page = read();
-      if (page.length === 0 && wait_s > 0) {
-        await new Promise<void>((resolve) => {
-          const done = () => {
-            clearTimeout(timer);
-            stopListening();
-            signal.removeEventListener("abort", done);
-            resolve();
-          };
-          const timer = setTimeout(done, wait_s * 1000);
-          const stopListening = notices.subscribe((notice) => {
-            if (notice.type === "event" && notice.session_id === session_id) done();
-          });
-          signal.addEventListener("abort", done);
+      const onEvent = (listener: () => void) =>
+        notices.subscribe((notice) => {
+          if (notice.type === "event" && notice.session_id === session_id) listener();
         });
-        page = read();
-      }
+      const page = await waitUntil({
+        decide() {
+          const found = read();
+          return found.length > 0 || wait_s === 0 ? found : undefined;
+        },
+        sources: [onEvent],
+        otherwise: [],
+        signal,
+        ms: wait_s * 1000,
+      });
       return { events: page, next_seq: page.at(-1)?.seq ?? since_seq };
     },
   },

@@ -3,6 +3,7 @@ import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { isOfflineError } from "@mivo/shared/runtime/calling/call-failure";
 import { VIEWS_APP_API } from "@mivo/shared/runtime/protocol/app-api";
 import type { SocketFrame } from "@mivo/shared/runtime/protocol/socket-frames";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import { isConnection } from "../../device/connection";
 import { currentRuntime, onRuntimeChange } from "../../stores/current-runtime";
 import { findChat } from "../../stores/records";
@@ -16,21 +17,17 @@ import { resolveViewRoot, type ViewRoot } from "./root";
 const TOOLS_WAIT_MS = 10_000;
 
 /** Waits for another caller than the one that failed. */
-function nextRuntime(failed: RuntimeCaller | null): Promise<RuntimeCaller | null> {
-  return new Promise((resolve) => {
-    const end = () => {
-      clearTimeout(timer);
-      unsubscribe();
-      resolve(currentRuntime());
-    };
-    const endIfNew = () => {
+async function nextRuntime(failed: RuntimeCaller | null): Promise<RuntimeCaller | null> {
+  const next = await waitUntil({
+    decide() {
       const runtime = currentRuntime();
-      if (runtime && runtime !== failed) end();
-    };
-    const timer = setTimeout(end, TOOLS_WAIT_MS);
-    const unsubscribe = onRuntimeChange(endIfNew);
-    endIfNew();
+      return runtime && runtime !== failed ? runtime : undefined;
+    },
+    sources: [onRuntimeChange],
+    otherwise: null,
+    ms: TOOLS_WAIT_MS,
   });
+  return next ?? currentRuntime();
 }
 
 /** Replaces the page's controller by one over this API. */

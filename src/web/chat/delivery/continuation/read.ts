@@ -1,3 +1,4 @@
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import { currentRuntime, onRuntimeChange } from "../../../stores/current-runtime";
 import { findChat, getChats, subscribeChats } from "../../../stores/records";
 import { accept, call, readContinuation } from "./call";
@@ -53,21 +54,19 @@ async function refresh(chatId: string): Promise<void> {
 }
 
 /** Resolves once the chat takes messages again: true in its new session, false where the move came to nothing. */
-export function waitForChatSwitch(chatId: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    const look = () => {
+export const waitForChatSwitch = (chatId: string): Promise<boolean> =>
+  waitUntil({
+    decide() {
       const chat = findChat(chatId);
+      if (!chat) return false;
       const state = states.get(chatId);
-      const isBlocked = chat !== undefined && blocksWork(chat.value, state);
-      const hasFailed = chat !== undefined && state !== undefined && isBadEnd(state, chat.value, isBlocked);
-      if (isBlocked && !hasFailed) return;
-      for (const stop of subscriptions) stop();
-      resolve(chat !== undefined && !hasFailed);
-    };
-    const subscriptions = [subscribeChats(look), states.subscribeTo(chatId, look)];
-    look();
+      const isBlocked = blocksWork(chat.value, state);
+      if (state && isBadEnd(state, chat.value, isBlocked)) return false;
+      return isBlocked ? undefined : true;
+    },
+    sources: [subscribeChats, (look) => states.subscribeTo(chatId, look)],
+    otherwise: false,
   });
-}
 
 function isBadEnd(
   { operation, error, refusal, starting, retrying }: NonNullable<ReturnType<typeof states.get>>,

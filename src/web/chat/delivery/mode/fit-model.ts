@@ -1,6 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import {
   clearModelChange,
   modelChangeOf,
@@ -39,22 +40,19 @@ export function modelChangeNeeded(
 }
 
 /** Waits until the session has come so far, or nobody wants to know any more. */
-export function waitForSessionStatus(
+export const waitForSessionStatus = (
   sessionId: string,
   isWanted: () => boolean,
   hasCome: (status: SessionStatus) => boolean,
-): Promise<void> {
-  return new Promise((resolve) => {
-    const look = () => {
+): Promise<boolean> =>
+  waitUntil({
+    decide() {
       const status = getSessionStatus(sessionId);
-      if (isWanted() && status && !hasCome(status)) return;
-      for (const stop of subscriptions) stop();
-      resolve();
-    };
-    const subscriptions = [subscribeSessionStatuses(look), subscribeChats(look), onRuntimeChange(look)];
-    look();
+      return isWanted() && status && !hasCome(status) ? undefined : true;
+    },
+    sources: [subscribeSessionStatuses, subscribeChats, onRuntimeChange],
+    otherwise: false,
   });
-}
 
 /**
  * Gives the session its AI app's own model, or the chat another session where the app cannot change it. False where

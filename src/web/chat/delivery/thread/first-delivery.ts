@@ -3,6 +3,7 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { openingAuthorOf } from "@mivo/shared/runtime/protocol/message-author";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import { FOLDER_LIMITS_NEED_UPDATE } from "../../../engines/apps/folder-limits";
 import { saveRecord } from "../../../stores/record-write";
 import { findChat, subscribeChats } from "../../../stores/records";
@@ -52,22 +53,18 @@ export function firstDeliveryFailure(
 }
 
 /** Waits while the first message is being delivered; null unless the person can try it again then. */
-export function waitForFirstDelivery(chatId: string, signal?: AbortSignal): Promise<PendingRetry | null> {
-  return new Promise((resolve) => {
-    const check = () => {
+export const waitForFirstDelivery = (chatId: string, signal?: AbortSignal): Promise<PendingRetry | null> =>
+  waitUntil({
+    decide() {
       const chat = findChat(chatId)?.value;
-      const isPending = Boolean(chat?.pending_first_message) && chat?.first_delivery_state === undefined;
-      if (isPending && !signal?.aborted) return;
-      unsubscribe();
-      signal?.removeEventListener("abort", check);
+      if (chat?.pending_first_message && chat.first_delivery_state === undefined) return undefined;
       const retry = chat?.first_delivery_retry;
-      resolve(retry && !signal?.aborted ? { retry, chat } : null);
-    };
-    const unsubscribe = subscribeChats(check);
-    signal?.addEventListener("abort", check);
-    check();
+      return retry ? { retry, chat } : null;
+    },
+    sources: [subscribeChats],
+    otherwise: null,
+    signal,
   });
-}
 
 /** Sends the first message again, under its own key. */
 export async function retryFirstDelivery(

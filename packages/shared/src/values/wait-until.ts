@@ -1,18 +1,28 @@
-interface Wait<T> {
-  /** What is waited for, once it is there; undefined until then. Asked at once and whenever a source changes. */
+import { type Schedule, scheduleTimeout } from "./schedule";
+
+interface Wait<T, Otherwise> {
+  /** What is waited for, once it is there; undefined until then. Asked at once and whenever a source tells. */
   readonly decide: () => T | undefined;
   readonly sources: readonly ((listener: () => void) => () => void)[];
   /** The answer when the signal aborts or the time is over. */
-  readonly otherwise: T;
-  readonly signal?: AbortSignal | undefined;
+  readonly otherwise: Otherwise;
+  readonly signal?: AbortSignal | null | undefined;
   readonly ms?: number;
+  readonly schedule?: Schedule;
 }
 
-/** Waits on stores, without asking them again and again. */
-export function waitUntil<T>({ decide, sources, otherwise, signal, ms }: Wait<T>): Promise<T> {
+/** Waits for something to become true, without asking for it again and again. */
+export function waitUntil<T, Otherwise = T>({
+  decide,
+  sources,
+  otherwise,
+  signal,
+  ms,
+  schedule = scheduleTimeout,
+}: Wait<T, Otherwise>): Promise<T | Otherwise> {
   return new Promise((resolve) => {
     const ends: (() => void)[] = [];
-    const finish = (answer: T) => {
+    const finish = (answer: T | Otherwise) => {
       for (const end of ends.splice(0)) end();
       resolve(answer);
     };
@@ -21,10 +31,7 @@ export function waitUntil<T>({ decide, sources, otherwise, signal, ms }: Wait<T>
       if (answer !== undefined) finish(answer);
     };
     const giveUp = () => finish(otherwise);
-    if (ms !== undefined) {
-      const timer = setTimeout(giveUp, ms);
-      ends.push(() => clearTimeout(timer));
-    }
+    if (ms !== undefined) ends.push(schedule(giveUp, ms));
     signal?.addEventListener("abort", giveUp);
     ends.push(() => signal?.removeEventListener("abort", giveUp), ...sources.map((source) => source(check)));
     check();
