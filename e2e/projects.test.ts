@@ -201,12 +201,27 @@ it("sets up what a teammate proposes once the person has approved it, and moves 
   await desktop.send("answer-open", { paths: [garden] });
   await page.getByRole("button", { name: "Proposal completed · 3 things set up" }).click();
   await page.getByRole("link", { name: "Open the Garden thread" }).waitFor();
+  await page
+    .getByRole("textbox", { name: "Message Ana" })
+    .fill(
+      "write beans.md: Runner beans\nwrite seeds.txt: 12\nsay Here are [beans](beans.md) and [seeds](seeds.txt)",
+    );
+  await page.keyboard.press("Enter");
+  await page.getByText("Here are").last().waitFor();
   await button("Move this chat to Garden").click();
   const project = page.getByRole("navigation").getByRole("listitem").filter({ hasText: "Garden" });
   await project.getByRole("link", { name: "propose a garden team" }).waitFor();
   await page.getByText("Moved to Garden").waitFor();
   const places = page.getByRole("navigation").getByText("propose a garden team");
   await expect.poll(() => places.count()).toBe(1);
+  // What it wrote before stayed where it was.
+  await page.reload();
+  await page.getByRole("link", { name: "seeds", exact: true }).click();
+  await desktop.until(({ opened }) => opened.at(-1)?.target === join(mivo.folder, "Web site/seeds.txt"));
+  await page.getByRole("article", { name: "beans" }).getByRole("button").click();
+  await page.getByText("Runner beans", { exact: true }).waitFor();
+  await button("Chat details").click();
+  await page.getByRole("link", { name: "seeds.txt" }).waitFor();
   await project.getByRole("link", { name: "Plan the first bed" }).click();
   await page.getByText("The first bed gets beans, squash and corn.", { exact: true }).waitFor();
 });

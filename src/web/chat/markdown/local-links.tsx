@@ -6,12 +6,13 @@ import { createContext, type ReactNode, useContext, useEffect } from "react";
 import { askBridge, bridgeOf, featureOff, isUnreadable } from "../../device/bridge";
 import { parseRoute } from "../../router/parse-route";
 import { navigate } from "../../router/router";
+import { sessionFolders } from "../../stores/session-folders";
 import { BaseButton } from "../../ui/button";
 import { showErrorToast, toggleErrorToast } from "../../ui/toasts";
 import { droppedLink, linkKind } from "./content";
 import type { MarkupElement } from "./markup";
 
-/** The folder that relative paths start from; the chat's files lie there. */
+/** The session that wrote the links: relative paths start where its files lie. */
 export const LocalPathBaseContext = createContext<string | null>(null);
 
 /** Finds the path that a link's target stands for; null where it stands for itself. */
@@ -49,7 +50,7 @@ interface LocalPathLinkProps {
 
 /** A link that opens a file or folder of this computer. */
 export function LocalPathLink({ href, className, children }: LocalPathLinkProps) {
-  const folder = useContext(LocalPathBaseContext);
+  const session = useContext(LocalPathBaseContext);
   const resolve = useContext(LocalPathResolverContext);
   const path = resolve?.(href) ?? href;
   return (
@@ -59,7 +60,7 @@ export function LocalPathLink({ href, className, children }: LocalPathLinkProps)
       className={className}
       onClick={(event) => {
         event.preventDefault();
-        void openLocalPath(path, folder);
+        void openLocalPath(path, session);
       }}
     >
       {children}
@@ -67,16 +68,33 @@ export function LocalPathLink({ href, className, children }: LocalPathLinkProps)
   );
 }
 
-async function openLocalPath(path: string, folder: string | null): Promise<void> {
-  const ok = await requestOpen({ path, ...(folder !== null && { cwd: folder }) });
+async function openLocalPath(path: string, session: string | null): Promise<void> {
+  let ok = false;
+  for (const place of placesOf(path, session === null ? [] : sessionFolders(session)))
+    ok ||= await requestOpen(place);
   toggleErrorToast(
     ok,
     { key: "chat.localPath.failed" },
-    { key: "local-path", retry: () => void openLocalPath(path, folder) },
+    { key: "local-path", retry: () => void openLocalPath(path, session) },
   );
 }
 
-async function requestOpen(request: { readonly path: string; readonly cwd?: string }): Promise<boolean> {
+interface LocalPlace {
+  readonly path: string;
+  readonly cwd?: string;
+}
+
+/** Where a link's file may be by now, when it moved along with its folder. */
+export function placesOf(path: string, folders: readonly string[]): readonly LocalPlace[] {
+  if (!/^(?:file:|[\\/]|[a-z]:)/i.test(path))
+    return folders.length === 0 ? [{ path }] : folders.map((cwd) => ({ path, cwd }));
+  const [wroteIn = "", ...later] = folders;
+  const start = [wroteIn, encodeURI(wroteIn)].find((folder) => folder && path.startsWith(`${folder}/`));
+  const below = start === undefined ? [] : later.map((cwd) => ({ path: path.slice(start.length + 1), cwd }));
+  return [{ path }, ...below];
+}
+
+async function requestOpen(request: LocalPlace): Promise<boolean> {
   try {
     return (await askBridge(bridgeOf(), folderRequests.openLocalPath, request)).ok;
   } catch (error) {

@@ -1,7 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { memo, useMemo } from "react";
 import { type ChatConnectorsPlace, ChatConnectorsSection } from "../../connectors/chat-connectors";
-import { folderLabel } from "../../coworkers/folder-label";
+import { folderLabel, isChatScratchFolder } from "../../coworkers/folder-label";
 import { featureOff } from "../../device/bridge";
 import { aiAppName } from "../../engines/apps/names";
 import { engineModelLabel } from "../../engines/models/label";
@@ -13,17 +13,17 @@ import { findSeq } from "../../stores/event-log";
 import { useSessionModels } from "../../stores/models";
 import { type RecordRow, useHardLimits, useProjects, useSettings } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
+import { sessionFolders } from "../../stores/session-folders";
 import { BaseButton, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";
 import { setContinueAfterLimits } from "../delivery/after-limits";
-import { LocalPathBaseContext } from "../markdown/local-links";
 import { useOpenChat } from "../open/open-chat";
 import type { ChatViewSource } from "../open/view-source";
 import { type ThreadPeople, useThreadPeople } from "../transcript/thread-team/use-thread-team";
 import { useViewsPanel, type ViewSource } from "../views/panel/context";
 import { CoworkerName, DETAILS_BOX_CLASSES, DetailsRow, DetailsSection } from "./details-pieces";
-import { ChatFileRow, chatFileChanges, type FileChangeEvent, fileChangesOf } from "./file-changes";
+import { ChatFileRow, chatFileChanges, fileChangesOf, type SessionChanges } from "./file-changes";
 import { openChatFolder } from "./open-folder";
 
 /** What a chat's details tell. */
@@ -43,9 +43,9 @@ interface ChatDetailsData {
   readonly sessionId: string | null;
   /** null while the beginning of the chat is not read. */
   readonly startedAt: number | null;
-  readonly folder: string | null;
-  /** What each of the chat's sessions did to files. */
-  readonly changes: readonly (readonly FileChangeEvent[])[];
+  /** The one in which the chat works, then those in which it worked before. */
+  readonly folders: readonly string[];
+  readonly changes: readonly SessionChanges[];
   readonly limits: { readonly count: number; readonly href: string };
   readonly continuesAfterLimits: boolean;
   readonly connectors: ChatConnectorsPlace;
@@ -66,10 +66,21 @@ function chatDetailsProps(sources: DetailsSources): ChatDetailsData {
   const { agent, status, events, segments } = source;
   const project = sources.projects.find(({ id }) => id === chat.project_id);
   const named = project ? { id: project.id, name: project.value.name } : null;
-  const folder = chat.folder ?? project?.value.folder ?? null;
+  const folder = chat.folder ?? project?.value.folder;
+  const changes = (segments ?? [{ sessionId: chat.active_session_id, events }]).map((segment) => ({
+    sessionId: segment.sessionId,
+    folders: sessionFolders(segment.sessionId),
+    events: fileChangesOf(segment.events),
+  }));
+  // What the coworker wrote before the chat moved stayed there, unless the folder itself has moved.
+  const earlier = changes
+    .flatMap((session) => session.folders)
+    .filter(
+      (each) => isChatScratchFolder(each) || sources.projects.some(({ value }) => value.folder === each),
+    );
   return {
     agent,
-    folder,
+    folders: [...new Set([...(folder === undefined ? [] : [folder]), ...earlier])],
     harness: source.harness,
     project: named,
     place: source.project || folderLabel(folder ?? ""),
@@ -78,7 +89,7 @@ function chatDetailsProps(sources: DetailsSources): ChatDetailsData {
     model: status?.model ?? "",
     sessionId: status?.session_id ?? null,
     startedAt: (sources.historyIsWhole && events.at(0)?.at) || null,
-    changes: (segments ?? [source]).map((segment) => fileChangesOf(segment.events)),
+    changes,
     limits: limitsSummary(chat.project_id, chat.coworker_id, sources.limits),
     continuesAfterLimits: chat.continue_after_limits === true,
     connectors: {
@@ -117,14 +128,11 @@ const eventTime = (sessionId: string, seq: number) => findSeq(getSessionEvents(s
 
 /** What a chat is: who takes part, where it works, what it made and what limits it. */
 const ChatDetails = memo(function ChatDetails(props: ChatDetailsData & { readonly chatId: string }) {
-  const { project, agent, place, lead, others, harness, startedAt, folder, changes, limits } = props;
+  const { project, agent, place, lead, others, harness, startedAt, folders, changes, limits } = props;
   const { text, formatWhen } = useI18n();
   const models = useSessionModels(harness, props.sessionId)?.models ?? [];
   const known = useViewsPanel()?.known ?? NO_VIEWS;
-  const files = useMemo(
-    () => chatFileChanges({ known, timeOf: eventTime, events: changes.flat(), folder }),
-    [known, changes, folder],
-  );
+  const files = useMemo(() => chatFileChanges({ known, timeOf: eventTime, changes }), [known, changes]);
   const limitsText = limits.count === 0 ? "chat.details.limitsNone" : "chat.details.limitsText";
   return (
     <div className="mx-auto flex max-w-measure flex-col gap-space-24 p-space-16 text-small">
@@ -159,9 +167,11 @@ const ChatDetails = memo(function ChatDetails(props: ChatDetailsData & { readonl
               </span>
             </DetailsRow>
           )}
-          {folder !== null && (
+          {folders.length > 0 && (
             <DetailsRow label={text("chat.details.folderLabel")}>
-              <OpenFolderLink folder={folder} />
+              {folders.map((folder) => (
+                <OpenFolderLink key={folder} folder={folder} />
+              ))}
             </DetailsRow>
           )}
         </dl>
@@ -173,13 +183,11 @@ const ChatDetails = memo(function ChatDetails(props: ChatDetailsData & { readonl
       />
       {files.length > 0 && (
         <DetailsSection title={text("chat.details.made")}>
-          <LocalPathBaseContext value={folder}>
-            <ul className="flex flex-col gap-space-10">
-              {files.map((file) => (
-                <ChatFileRow key={file.type === "view" ? file.id : file.path} item={file} />
-              ))}
-            </ul>
-          </LocalPathBaseContext>
+          <ul className="flex flex-col gap-space-10">
+            {files.map((file) => (
+              <ChatFileRow key={file.type === "view" ? file.id : file.path} item={file} />
+            ))}
+          </ul>
         </DetailsSection>
       )}
       <AfterLimitNote

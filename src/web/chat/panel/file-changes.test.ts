@@ -23,7 +23,11 @@ const listed = (
   events: readonly FileChangeEvent[],
   known: readonly ReturnType<typeof link>[] = [],
 ) =>
-  chatFileChanges({ events, folder, known, timeOf }).map((item) =>
+  chatFileChanges({
+    changes: [{ sessionId: "ses", folders: folder === null ? [] : [folder], events }],
+    known,
+    timeOf,
+  }).map((item) =>
     item.type === "view" ? `${item.title} ${item.at}` : `${item.change} ${item.path} ${item.at}`,
   );
 

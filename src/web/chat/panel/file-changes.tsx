@@ -4,9 +4,9 @@ import { useI18n } from "../../i18n/use-i18n";
 import { logReducer } from "../../stores/event-log";
 import { BaseButton, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { Icon } from "../../ui/icon";
-import { LocalPathLink } from "../markdown/local-links";
+import { LocalPathBaseContext, LocalPathLink } from "../markdown/local-links";
 import { useViewsPanel, type ViewSource } from "../views/panel/context";
-import { isHiddenPath, lastSegment, normalizeRelativePath, relativeToFolder } from "./folder-paths";
+import { isHiddenPath, lastSegment, normalizeRelativePath, relativeToFolders } from "./folder-paths";
 
 export type FileChangeEvent = Extract<SessionEvent, { readonly type: "file_change" }>;
 
@@ -17,10 +17,21 @@ export const fileChangesOf = logReducer(NO_CHANGES, (changes, event) =>
   event.type === "file_change" ? [...changes, event] : changes,
 );
 
+/** What one of a chat's sessions did to files. */
+export interface SessionChanges {
+  readonly sessionId: string;
+  /** Where its files lie. */
+  readonly folders: readonly string[];
+  /** In the order in which they came. */
+  readonly events: readonly FileChangeEvent[];
+}
+
 /** A file that a chat made or changed. */
 interface ChatFile {
   readonly type: "file";
-  /** Seen from the chat's folder. */
+  /** Which changed it last. */
+  readonly sessionId: string;
+  /** Seen from that session's folder. */
   readonly path: string;
   readonly name: string;
   readonly change: "added" | "modified";
@@ -44,16 +55,14 @@ interface ChatFileChanges {
   readonly known: readonly Pick<ViewSource, "id" | "title" | "entry" | "sessionId" | "seq">[];
   /** When something was written in a session. */
   readonly timeOf: (sessionId: string, seq: number) => number | null;
-  /** In the order in which they came. */
-  readonly events: Iterable<FileChangeEvent>;
-  readonly folder: string | null;
+  readonly changes: readonly SessionChanges[];
 }
 
 const NO_TIME = -1;
 const timeOfItem = ({ at }: ChatItem) => at ?? NO_TIME;
 
-/** The files in the chat's folder that are there because of it, the latest first. One that can be shown is a view. */
-export function chatFileChanges({ known, timeOf, events, folder }: ChatFileChanges): readonly ChatItem[] {
+/** The files in the chat's folders that are there because of it, the latest first. One that can be shown is a view. */
+export function chatFileChanges({ known, timeOf, changes }: ChatFileChanges): readonly ChatItem[] {
   const views = new Map<string, ChatView>();
   for (const { id, title, entry, sessionId, seq } of known) {
     const view: ChatView = { type: "view", id, title, at: timeOf(sessionId, seq) };
@@ -62,13 +71,15 @@ export function chatFileChanges({ known, timeOf, events, folder }: ChatFileChang
     if (!earlier || timeOfItem(earlier) <= timeOfItem(view)) views.set(path, view);
   }
   const files = new Map<string, ChatFile>();
-  for (const { at, payload } of events) {
-    const path = relativeToFolder(payload.path, folder);
-    if (path === null || isHiddenPath(path) || views.has(path)) continue;
-    files.delete(path);
-    const { change } = payload;
-    if (change !== "deleted") files.set(path, { type: "file", path, name: lastSegment(path), change, at });
-  }
+  for (const { sessionId, folders, events } of changes)
+    for (const { at, payload } of events) {
+      const path = relativeToFolders(payload.path, folders);
+      if (path === null || isHiddenPath(path) || views.has(path)) continue;
+      files.delete(path);
+      const { change } = payload;
+      if (change !== "deleted")
+        files.set(path, { type: "file", sessionId, path, name: lastSegment(path), change, at });
+    }
   return [...views.values(), ...files.values()]
     .reverse()
     .sort((one, other) => timeOfItem(other) - timeOfItem(one));
@@ -106,7 +117,7 @@ export function ChatFileRow({ item }: { readonly item: ChatItem }) {
   );
 }
 
-function FileName({ file: { path, name } }: { readonly file: ChatFile }) {
+function FileName({ file: { sessionId, path, name } }: { readonly file: ChatFile }) {
   if (featureOff("openLocally"))
     return (
       <span title={path} className="truncate">
@@ -114,10 +125,15 @@ function FileName({ file: { path, name } }: { readonly file: ChatFile }) {
       </span>
     );
   return (
-    // What opens it reads the path as part of an address.
-    <LocalPathLink href={path.replaceAll("%", "%25")} className="truncate underline-offset-2 hover:underline">
-      {name}
-    </LocalPathLink>
+    <LocalPathBaseContext value={sessionId}>
+      {/* What opens it reads the path as part of an address. */}
+      <LocalPathLink
+        href={path.replaceAll("%", "%25")}
+        className="truncate underline-offset-2 hover:underline"
+      >
+        {name}
+      </LocalPathLink>
+    </LocalPathBaseContext>
   );
 }
 

@@ -5,13 +5,13 @@ const ABSOLUTE_PATH = /^(?:\/|[A-Za-z]:\/)/;
 export const normalizeRelativePath = (path: string): string =>
   path.replaceAll("\\", "/").replace(/^\.\//, "");
 
-/** null for what lies outside the folder. */
-export function relativeToFolder(path: string, folder: string | null): string | null {
+/** null for what lies in none of the folders. */
+export function relativeToFolders(path: string, folders: readonly string[]): string | null {
   const normalized = normalizeRelativePath(path);
   if (!ABSOLUTE_PATH.test(normalized)) return normalized;
-  if (folder === null) return null;
-  const start = `${folder.replaceAll("\\", "/").replace(/\/+$/, "")}/`;
-  return normalized.startsWith(start) ? normalized.slice(start.length) : null;
+  const starts = folders.map((folder) => `${folder.replaceAll("\\", "/").replace(/\/+$/, "")}/`);
+  const start = starts.find((each) => normalized.startsWith(each));
+  return start === undefined ? null : normalized.slice(start.length);
 }
 
 export const isHiddenPath = (path: string): boolean =>

@@ -82,7 +82,7 @@ function ChatParts(frame: ScreenFrame) {
       }
     >
       <AttachmentOfferProvider draftId={draftId}>
-        <ThreadViewIndex chat={findChat(chatId)} turns={model.turns} folder={source.status?.cwd}>
+        <ThreadViewIndex chat={findChat(chatId)} turns={model.turns}>
           <ChatTranscript work={work} />
         </ThreadViewIndex>
       </AttachmentOfferProvider>

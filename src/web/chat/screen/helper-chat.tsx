@@ -87,7 +87,7 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
       <TranscriptPartsProvider parts={parts}>
         <ChatThreadBody
           harness={harness}
-          folder={status?.cwd}
+          sessionId={sessionId}
           model={model}
           agent={agent}
           running={isRunning}

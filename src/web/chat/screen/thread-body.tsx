@@ -1,4 +1,4 @@
-import { type ComponentProps, memo, useCallback, useMemo } from "react";
+import { type ComponentProps, memo, useCallback, useContext, useMemo } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { COWORKERS_HASH } from "../../router/hashes";
@@ -30,7 +30,8 @@ interface ThreadBodyProps {
   /** The AI app; empty until it is known. */
   readonly harness: string;
   /** Where the coworker works, and its relative links begin. */
-  readonly folder: string | undefined;
+  /** The one that goes on with the chat. */
+  readonly sessionId: string;
   /** The coworker's name. */
   readonly agent: string;
   readonly running: boolean;
@@ -74,7 +75,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
   const {
     model,
     harness,
-    folder,
+    sessionId,
     agent,
     running,
     ended,
@@ -242,7 +243,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
     ],
   );
   return (
-    <LocalPathBaseContext value={folder ?? null}>
+    <LocalPathBaseContext value={sessionId}>
       <LiveTextFollower model={model} />
       <VirtualTurnList
         count={itemKeys.length}
@@ -281,30 +282,33 @@ const Turn = memo(function Turn(props: TurnProps) {
   const editing = onEditStopped && stoppedMessage(turn);
   const editAction = (message: TurnUserMessage) =>
     editMessageButton(items.text, () => onEditStopped?.(message, turn));
+  const session = useContext(LocalPathBaseContext);
   return (
-    <TurnFrame focus={focus}>
-      {user &&
-        (promptBubbleFor(user, thread, items.text) ?? (
-          <DeliveredMessage
-            message={isHeld ? { ...user, delivery: { key: held.key, state: "held" } } : user}
-            queued={isHeld ? held.note : undefined}
-            running={items.running}
-            agent={items.agent}
-            text={items.text}
-            formatTime={items.formatTime}
-            locked={items.locked}
-            onCancel={isHeld ? onTakeBack && (() => onTakeBack(user, turn)) : thread.onCancelMessage}
-            editAction={user === editing && editAction(user)}
-          />
-        ))}
-      <TurnBody
-        thread={thread}
-        turn={turn}
-        index={index}
-        items={items}
-        editing={editing}
-        editAction={editAction}
-      />
-    </TurnFrame>
+    <LocalPathBaseContext value={turn.origin?.sessionId ?? session}>
+      <TurnFrame focus={focus}>
+        {user &&
+          (promptBubbleFor(user, thread, items.text) ?? (
+            <DeliveredMessage
+              message={isHeld ? { ...user, delivery: { key: held.key, state: "held" } } : user}
+              queued={isHeld ? held.note : undefined}
+              running={items.running}
+              agent={items.agent}
+              text={items.text}
+              formatTime={items.formatTime}
+              locked={items.locked}
+              onCancel={isHeld ? onTakeBack && (() => onTakeBack(user, turn)) : thread.onCancelMessage}
+              editAction={user === editing && editAction(user)}
+            />
+          ))}
+        <TurnBody
+          thread={thread}
+          turn={turn}
+          index={index}
+          items={items}
+          editing={editing}
+          editAction={editAction}
+        />
+      </TurnFrame>
+    </LocalPathBaseContext>
   );
 });

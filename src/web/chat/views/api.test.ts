@@ -5,7 +5,8 @@ import type { ViewReference } from "./reference";
 
 const { signal } = new AbortController();
 const reference = { entry: "a.md", sessionId: "s" } as ViewReference;
-const root = { path: "/garden", diagnostic: { isolation: "shared", root_kind: "project_folder" } } as const;
+const diagnostic = { isolation: "shared", root_kind: "project_folder" } as const;
+const roots = ["/garden", "/garden by now"].map((path) => ({ path, diagnostic }));
 const mount = {
   mount_id: "m",
   entry: "a.md",
@@ -24,19 +25,26 @@ function apiOver(...answers: readonly [status: number, body?: unknown, headers?:
     const [status, answer, headers = {}] = rest.shift() ?? [200, { ok: true }];
     return new Response(answer === undefined ? null : JSON.stringify(answer), { status, headers });
   };
-  return { sent, api: createViewsApi(send, async () => root, { edit: true }) };
+  return { sent, api: createViewsApi(send, async () => roots, { edit: true }) };
 }
 
-it("gives a view only once its file is known to be there, and else closes it again", async () => {
-  const found = apiOver([200, mount], [200, { mounts: [{ mount_id: "m", state: "available", revision }] }]);
+it("gives a view only once its file is known to be there, in the first folder that has it", async () => {
+  const there = [200, { mounts: [{ mount_id: "m", state: "available", revision }] }] as const;
+  const gone = [200, { mounts: [{ mount_id: "m", state: "unavailable", error: "not_found" }] }] as const;
+  const closed = [200, { ok: true }] as const;
+  const open = (root: string) => ({ action: "open", root, entry: "a.md" });
+  const look = { action: "status", mount_ids: ["m"] };
+  const close = { action: "close", mount_id: "m" };
+
+  const found = apiOver([200, mount], [...there]);
   expect(await found.api.open(reference, signal)).toMatchObject({ ok: true, value: { revision } });
-  expect(found.sent[0]).toEqual({ action: "open", root: "/garden", entry: "a.md" });
-  const gone = apiOver(
-    [200, mount],
-    [200, { mounts: [{ mount_id: "m", state: "unavailable", error: "not_found" }] }],
-  );
-  expect(await gone.api.open(reference, signal)).toEqual({ ok: false, reason: "missing" });
-  expect(gone.sent.at(-1)).toEqual({ action: "close", mount_id: "m" });
+  expect(found.sent).toEqual([open("/garden"), look]);
+  const moved = apiOver([200, mount], [...gone], [...closed], [200, mount], [...there]);
+  expect(await moved.api.open(reference, signal)).toMatchObject({ ok: true });
+  expect(moved.sent).toEqual([open("/garden"), look, close, open("/garden by now"), look]);
+  const lost = apiOver([200, mount], [...gone], [...closed], [200, mount], [...gone]);
+  expect(await lost.api.open(reference, signal)).toEqual({ ok: false, reason: "missing" });
+  expect(lost.sent.at(-1)).toEqual(close);
 });
 
 it.each([

@@ -20,7 +20,7 @@ import type { z } from "zod";
 import { showErrorToast } from "../../ui/toasts";
 import { decodeUtf8Base64, encodeUtf8Base64 } from "./base64";
 import type { ViewReference } from "./reference";
-import { recordViewActivity, resolveViewRoot } from "./root";
+import { recordViewActivity, resolveViewRoots } from "./root";
 
 export type ViewCallFailure = "missing" | "revoked" | "too_large" | "error" | "offline" | "unsupported";
 
@@ -93,7 +93,7 @@ const failed = (reason: ViewCallFailure) => ({ ok: false, reason }) as const;
 /** Asks the Runtime for views. */
 export function createViewsApi(
   send: SendViewsRequest,
-  resolveRoot: typeof resolveViewRoot = resolveViewRoot,
+  findRoots: typeof resolveViewRoots = resolveViewRoots,
   { edit = false }: { readonly edit?: boolean } = {},
 ): ViewsApi {
   /** In which folder each view lies, for the trail of its failures. */
@@ -142,13 +142,14 @@ export function createViewsApi(
 
   return {
     async open(reference, signal) {
-      const root = await resolveRoot(reference);
-      if (!root) return failed("missing");
-      signal.throwIfAborted();
-      const request = { action: "open", root: root.path, entry: reference.entry } as const;
-      const lease = await mounted(request, signal, root.diagnostic);
-      if (lease.ok) diagnostics.set(lease.value.mount.mount_id, root.diagnostic);
-      return lease;
+      for (const { path, diagnostic } of await findRoots(reference)) {
+        signal.throwIfAborted();
+        const request = { action: "open", root: path, entry: reference.entry } as const;
+        const lease = await mounted(request, signal, diagnostic);
+        if (lease.ok) diagnostics.set(lease.value.mount.mount_id, diagnostic);
+        if (lease.ok || lease.reason !== "missing") return lease;
+      }
+      return failed("missing");
     },
     reload: (mount_id, signal) => mounted({ action: "reload", mount_id }, signal, diagnostics.get(mount_id)),
     async status(mountIds, signal) {

@@ -1,11 +1,10 @@
-import { useCallback, useContext, useEffect, useMemo, useSyncExternalStore } from "react";
+import { useCallback, useEffect, useMemo, useSyncExternalStore } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { StatusBadge } from "../../ui/badge";
 import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { dismissToastsByTitle, showErrorToast } from "../../ui/toasts";
-import { LocalPathBaseContext } from "../markdown/local-links";
 import type { ChatViewsController } from "./controller";
 import { TooLargeOpenLink } from "./documents/too-large";
 import { isFailedPhase } from "./messages";
@@ -22,16 +21,14 @@ interface ViewCardGroupProps {
 export function ViewCardGroup({ references, controller }: ViewCardGroupProps) {
   const { text } = useI18n();
   const panel = useViewsPanel();
-  const folder = useContext(LocalPathBaseContext);
   const scope = panel?.scope;
   const views = useMemo(
     () =>
       references.map((reference) => ({
         ...reference,
-        ...(folder !== null && { folder }),
         ...(scope !== undefined && { chat: scope }),
       })),
-    [references, folder, scope],
+    [references, scope],
   );
   if (!panel) return null;
   const isLinkedAgain = (view: ViewReference) =>

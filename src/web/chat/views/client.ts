@@ -11,7 +11,7 @@ import { createViewsApi, type SendViewsRequest, type ViewsApi } from "./api";
 import { disposeViewsClient, getViewsClient, viewsAvailable } from "./client-store";
 import { type ChatViewsController, createChatViewsController } from "./controller";
 import { type ViewReference, viewOwnerOfChat } from "./reference";
-import { resolveViewRoot, type ViewRoot } from "./root";
+import { resolveViewRoots, type ViewRoot } from "./root";
 
 /** A new connection has its tools a moment later. */
 const TOOLS_WAIT_MS = 10_000;
@@ -62,14 +62,14 @@ export function createViewsClient(getConnection: () => Connection | null, send?:
     });
   };
 
-  /** An outage says nothing about the folder, so it is looked for again with the next connection's tools. */
-  async function rootOf(reference: ViewReference): Promise<ViewRoot | null> {
+  /** An outage says nothing about the folders, so they are looked for again with the next connection's tools. */
+  async function rootsOf(reference: ViewReference): Promise<readonly ViewRoot[]> {
     let failed: RuntimeCaller | null = null;
     for (;;) {
       const runtime: RuntimeCaller | null = isReachable() ? await nextRuntime(failed) : null;
       if (!runtime || !isReachable()) throw new TypeError("The Runtime cannot be reached");
       try {
-        return await resolveViewRoot(reference);
+        return await resolveViewRoots(reference);
       } catch (error) {
         if (failed || !isOfflineError(error)) throw error;
         failed = runtime;
@@ -81,7 +81,7 @@ export function createViewsClient(getConnection: () => Connection | null, send?:
     available: viewsAvailable,
     compatible(appApi: number) {
       if (isStopped || own || appApi < VIEWS_APP_API) return;
-      const api = createViewsApi(ask, rootOf, { edit: true });
+      const api = createViewsApi(ask, rootsOf, { edit: true });
       setViewsClient(api);
       own = getViewsClient();
       url = getConnection()?.url ?? null;

@@ -18,8 +18,6 @@ import { transcriptViewKey, type ViewReference, type ViewScope, viewKey, viewOwn
 interface ThreadViewIndexProps {
   readonly chat: RecordRow<"chats"> | undefined;
   readonly turns: readonly TranscriptTurn[];
-  /** In which the coworker works. */
-  readonly folder: string | undefined;
   readonly children: ReactNode;
 }
 
@@ -37,7 +35,7 @@ function useChatViewsScope(chat: RecordRow<"chats"> | undefined): ChatViewsScope
 }
 
 /** Lets the chat's messages show the files that they link, and tells the panel which there are. */
-export function ThreadViewIndex({ chat, turns, folder, children }: ThreadViewIndexProps) {
+export function ThreadViewIndex({ chat, turns, children }: ThreadViewIndexProps) {
   const views = useChatViewsScope(chat);
   const panel = useViewsPanel();
   const sessionId = chat?.value.active_session_id ?? "";
@@ -45,9 +43,7 @@ export function ThreadViewIndex({ chat, turns, folder, children }: ThreadViewInd
   return (
     <MessageCardsContext value={cardsOf}>
       {children}
-      {views && panel && (
-        <ViewIndex turns={turns} sessionId={sessionId} folder={folder} views={views} panel={panel} />
-      )}
+      {views && panel && <ViewIndex turns={turns} sessionId={sessionId} views={views} panel={panel} />}
     </MessageCardsContext>
   );
 }
@@ -70,7 +66,6 @@ interface ViewIndexProps {
   readonly turns: readonly TranscriptTurn[];
   /** Of turns that name none. */
   readonly sessionId: string;
-  readonly folder: string | undefined;
   readonly views: ChatViewsScope;
   readonly panel: ViewsPanel;
 }
@@ -79,7 +74,7 @@ interface ViewIndexProps {
 type Written = TranscriptTurn | ParticipantReply;
 
 /** Keeps the panel's sources in step with the transcript, of which only finished turns count. */
-function ViewIndex({ turns, sessionId, folder, views, panel }: ViewIndexProps) {
+function ViewIndex({ turns, sessionId, views, panel }: ViewIndexProps) {
   const { scope: chat, reconcileSources } = panel;
   const { replies } = useOpenParts().team;
   const finishedReplies = useStableValue(replies.filter(({ completed }) => completed));
@@ -88,7 +83,7 @@ function ViewIndex({ turns, sessionId, folder, views, panel }: ViewIndexProps) {
     const known = new WeakMap<TranscriptTurn, readonly ViewSource[]>();
     const knownReplies = new Map<string, readonly ViewSource[]>();
     const sourceOf = (link: ViewReference): ViewSource => {
-      const reference = { ...link, chat, ...(folder !== undefined && { folder }) };
+      const reference = { ...link, chat };
       const { seq, entry, title } = reference;
       const place = { sessionId: reference.sessionId, seq, entry, title };
       return { id: transcriptViewKey(reference), key: viewKey(reference), reference, controller, ...place };
@@ -101,7 +96,7 @@ function ViewIndex({ turns, sessionId, folder, views, panel }: ViewIndexProps) {
       else known.set(written, sources);
       return sources;
     };
-  }, [sessionId, folder, views, chat]);
+  }, [sessionId, views, chat]);
 
   const told = useRef<readonly ViewSource[]>([]);
   const tell = useStableCallback((sources: readonly ViewSource[]) => {

@@ -1,7 +1,6 @@
 import { expect, it } from "vitest";
 import { decodeUtf8Base64, encodeUtf8Base64 } from "./base64";
 import { viewEntryFromLink, viewUrl } from "./link";
-import { isSameFolder } from "./root";
 
 it.each([
   ["report.md", "report.md"],
@@ -54,14 +53,4 @@ it("writes text as Base64 and reads only what it would have written", () => {
   expect(encodeUtf8Base64("half \ud83d")).toBeNull();
   // Bits beyond the data, no padding, and bytes that are no text.
   for (const base64 of ["QR==", "QQ", "/w=="]) expect(decodeUtf8Base64(base64), base64).toBeNull();
-});
-
-it.each([
-  ["/garden/a", "/garden/a", true],
-  ["/garden/a", "/garden/A", false],
-  ["C:\\Garden\\A", "c:/garden/a/", true],
-  ["\\\\server\\share", "\\\\SERVER\\share", true],
-  ["C:\\Garden\\AB", "C:\\Garden\\A", false],
-])("%s and %s are the same folder: %s", (one, other, expected) => {
-  expect(isSameFolder(one, other)).toBe(expected);
 });

@@ -18,7 +18,6 @@ export interface ViewReference extends ViewScope {
   readonly path: string;
   readonly title: string;
   /** Known once the view is shown. */
-  readonly folder?: string;
   readonly chat?: string;
 }
 

@@ -8,6 +8,7 @@ import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { currentRuntime } from "../../stores/current-runtime";
 import { findChat, getProjects } from "../../stores/records";
+import { sessionFolders } from "../../stores/session-folders";
 import type { ViewReference } from "./reference";
 
 /** The folder that a view may read. */
@@ -22,18 +23,18 @@ export function recordViewActivity(data: ChatViewsActivity): void {
   recordActivity({ timestamp: breadcrumbTime(Date.now()), category: "chat.views", data });
 }
 
-type Obstacle = "project" | "chat" | "folder" | "tools" | "status" | "session" | "isolation";
+type Obstacle = "project" | "chat" | "tools" | "status" | "session" | "isolation";
 
-function noRoot(obstacle: Obstacle): null {
+function noRoot(obstacle: Obstacle): readonly never[] {
   recordViewActivity({ reason: `no_root:${obstacle}` });
-  return null;
+  return [];
 }
 
 /**
- * Finds out in which folder the coworker worked that linked the file; null where there is none. Fails as other requests
- * do where the Runtime cannot be reached.
+ * Finds out where the file may lie that a coworker linked, the likeliest folder first. Fails as other requests do where
+ * the Runtime cannot be reached.
  */
-export async function resolveViewRoot(reference: ViewReference): Promise<ViewRoot | null> {
+export async function resolveViewRoots(reference: ViewReference): Promise<readonly ViewRoot[]> {
   const { projectId, personalChatId, sessionId } = reference;
   const project = getProjects().find(({ id }) => id === projectId);
   if (projectId !== undefined && !project) return noRoot("project");
@@ -43,22 +44,19 @@ export async function resolveViewRoot(reference: ViewReference): Promise<ViewRoo
     chat.value.project_id === (projectId ?? null) &&
     (personalChatId === undefined || chat.id === personalChatId);
   if (!isTheirs) return noRoot("chat");
-  const folder = project?.value.folder ?? chat.value.folder;
-  if (folder === undefined) return noRoot("folder");
 
   const runtime = currentRuntime();
   if (!runtime) return noRoot("tools");
   const options = { timeout: STATUS_LIMIT_MS };
   const status = await callRuntimeTool(runtime, sessionTools.status, { session_id: sessionId }, options);
   if (!status.ok) {
-    noRoot("status");
+    const none = noRoot("status");
     if (status.error.code === "runtime_unreachable") throw new TypeError(status.error.message);
-    return null;
+    return none;
   }
   const { session_id, isolation, cwd } = status.data;
   if (session_id !== sessionId) return noRoot("session");
   if (isolation === "none") return noRoot("isolation");
-  if (isolation === "shared" && !isSameFolder(cwd, folder)) return noRoot("folder");
 
   const own = {
     shared: projectId === undefined ? "chat_folder" : "project_folder",
@@ -66,16 +64,8 @@ export async function resolveViewRoot(reference: ViewReference): Promise<ViewRoo
     copy: "session_cwd",
   } as const;
   const root_kind = chat.value.active_session_id === sessionId ? own[isolation] : "continued_from_root";
-  return { path: isolation === "shared" ? folder : cwd, diagnostic: { isolation, root_kind } };
-}
-
-/** Windows writes one folder in several ways. */
-export function isSameFolder(one: string, other: string): boolean {
-  if (!/^(?:[a-z]:[\\/]|\\\\)/i.test(other)) return one === other;
-  const plain = (path: string) =>
-    path
-      .replace(/[\\/]+/g, "/")
-      .replace(/\/$/, "")
-      .toLowerCase();
-  return plain(one) === plain(other);
+  return sessionFolders(sessionId, cwd).map((path, index) => ({
+    path,
+    diagnostic: { isolation, root_kind: index === 0 ? root_kind : own.shared },
+  }));
 }

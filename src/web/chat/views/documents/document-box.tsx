@@ -13,7 +13,7 @@ export function DocumentBox({ ref, reference, children }: DocumentBoxProps) {
   const resolve = useMemo(() => (href: string) => viewHrefResolver(reference, href), [reference]);
   return (
     <div ref={ref} data-view-document className="h-full overflow-auto p-space-20">
-      <LocalPathBaseContext value={reference.folder ?? null}>
+      <LocalPathBaseContext value={reference.sessionId}>
         <LocalPathResolverContext value={resolve}>{children}</LocalPathResolverContext>
       </LocalPathBaseContext>
     </div>

@@ -9,7 +9,7 @@ export function TooLargeOpenLink({ reference }: { readonly reference: ViewRefere
   const { text } = useI18n();
   if (featureOff("openLocally")) return null;
   return (
-    <LocalPathBaseContext value={reference.folder ?? null}>
+    <LocalPathBaseContext value={reference.sessionId}>
       <LocalPathLink href={reference.entry} className={LINK_BUTTON_CLASSES}>
         {text("chat.views.tooLarge.open")}
       </LocalPathLink>
