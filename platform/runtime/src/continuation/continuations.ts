@@ -199,8 +199,8 @@ export function createContinuations(context: RuntimeContext): Continuations {
           harness: selected?.harness,
           model: start.model,
           fast: start.fast,
-          writable_dirs: JSON.parse(writable_dirs),
-          ask_paths: JSON.parse(ask_paths),
+          writable_dirs: [...writable_dirs],
+          ask_paths: [...ask_paths],
         })
         .catch(failedFor("harness_failed"));
       step({ target_session_id: target });

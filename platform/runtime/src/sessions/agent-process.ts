@@ -94,12 +94,8 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       mode: session.mode,
       model: session.model,
       effort: session.effort_level,
-      fast: session.fast === null ? null : session.fast === 1,
-      directories: [
-        ...JSON.parse(session.writable_dirs),
-        temporary,
-        ...(filesFolder === null ? [] : [filesFolder]),
-      ],
+      fast: session.fast,
+      directories: [...session.writable_dirs, temporary, ...(filesFolder === null ? [] : [filesFolder])],
       conversation: session.native_handle,
       tools: endpoint,
       gate: {
@@ -128,7 +124,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
         native_handle: conversation,
         model: model ?? session.model,
         // The model may have no faster way.
-        ...(session.fast !== null && { fast: isFast ? 1 : 0 }),
+        ...(session.fast !== null && { fast: isFast === true }),
       }),
     );
     // The person may have wanted to be asked again while the app started.

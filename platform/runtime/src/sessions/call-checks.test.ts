@@ -20,7 +20,7 @@ function underLimit(commands: readonly string[]) {
   const ports = {
     context: { limits: { forJudge }, directory: join(cwd, "runtime"), environment: {}, log: () => {} },
     store: { limitsPlaceOf: () => ({}), askPathsOf: () => [] },
-    row: () => ({ cwd, harness_id: "claude", mode: "ask", writable_dirs: "[]" }),
+    row: () => ({ cwd, harness_id: "claude", mode: "ask", writable_dirs: [] }),
     servers: () => [],
     fenced: () => [],
     turn,

@@ -156,7 +156,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   function isUsualEdit(tool: string, input: unknown): boolean {
     const { cwd, writable_dirs, mode, harness_id } = row();
     if (mode !== "auto" || AI_APPS[EngineIdSchema.parse(harness_id)].gate) return false;
-    const folders = [cwd, ...JSON.parse(writable_dirs)].filter(context.workFolders.allows).map(realPath);
+    const folders = [cwd, ...writable_dirs].filter(context.workFolders.allows).map(realPath);
     const { kind, touches } = effectsOf({ tool, input, cwd, served: servedBy(tool) }, context.environment);
     const isHere = (path: string | null) =>
       path !== null && folders.some((folder) => isWithin(folder, realPath(path)));

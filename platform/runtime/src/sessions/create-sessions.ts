@@ -6,6 +6,7 @@ import { writerOf } from "@mivo/shared/runtime/protocol/history-content";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
 import type { SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { structurallyEqual } from "@mivo/shared/values/equality";
 import { noteClientView } from "../account/person-side";
 import type { RuntimeContext } from "../context";
 import { isFolder } from "../folders/own-folders";
@@ -179,9 +180,8 @@ export function createSessions(context: RuntimeContext): Sessions {
       refuse("session_busy", "Too many messages wait already", { limit: MAX_HELD });
     const session = liveSession(id);
     if (!session.hasAgent()) {
-      const others: readonly string[] = JSON.parse(row.writable_dirs);
       // A coworker may have put a link in the place of one.
-      requireFolders(context, row.cwd, others.filter(isFolder));
+      requireFolders(context, row.cwd, row.writable_dirs.filter(isFolder));
       requireRoom();
     }
     if (mode && mode !== row.mode) {
@@ -261,8 +261,8 @@ export function createSessions(context: RuntimeContext): Sessions {
           deliver: "push",
           app_scope: store.scopeOf(parent),
           ...(instructions !== null && { instructions }),
-          writable_dirs: JSON.parse(row.writable_dirs),
-          ask_paths: JSON.parse(row.ask_paths),
+          writable_dirs: [...row.writable_dirs],
+          ask_paths: [...row.ask_paths],
         },
         { parent: row },
       );
@@ -330,13 +330,10 @@ export function createSessions(context: RuntimeContext): Sessions {
       requireFolders(context, row.cwd, writable_dirs);
       requireMode(context, mode);
       if (!session.hasAgent()) requireRoom();
-      const paths = {
-        writable_dirs: writable_dirs ? JSON.stringify(writable_dirs) : row.writable_dirs,
-        ask_paths: ask_paths ? JSON.stringify(ask_paths) : row.ask_paths,
-      };
-      store.change(id, paths);
+      const folders = writable_dirs ?? row.writable_dirs;
+      store.change(id, { writable_dirs: folders, ask_paths: ask_paths ?? row.ask_paths });
       // An app that still runs only takes folders at its start.
-      if (paths.writable_dirs !== row.writable_dirs) await session.rest();
+      if (!structurallyEqual(folders, row.writable_dirs)) await session.rest();
       if (mode && mode !== row.mode) await setMode(row, mode);
       try {
         await session.warm();
@@ -420,7 +417,7 @@ export function createSessions(context: RuntimeContext): Sessions {
       }
       const { model: running, fast: isFast } = find(id);
       noteModel(row, running);
-      if (fast && isFast !== 1) refuse("invalid_params", "The model cannot answer faster", { fast });
+      if (fast && !isFast) refuse("invalid_params", "The model cannot answer faster", { fast });
     },
   };
 }

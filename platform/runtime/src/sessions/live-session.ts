@@ -291,7 +291,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       record([], () =>
         store.change(id, {
           model: agent.model ?? model,
-          fast: isFast === null ? null : isFast ? 1 : 0,
+          fast: isFast,
           ...(effort_level && { effort_level }),
         }),
       );

@@ -95,7 +95,7 @@ export async function storeNewSession(
       model: request.model ?? null,
       effort_level: request.effort_level ?? null,
       context_size: request.context_size ?? null,
-      fast: request.fast,
+      fast: request.fast ?? null,
       scope: request.app_scope,
       writable_dirs: request.writable_dirs,
       ask_paths: request.ask_paths,

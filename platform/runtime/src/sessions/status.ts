@@ -37,7 +37,7 @@ export function describeSession(
     model: row.model,
     ...(row.effort_level ? { effort_level: row.effort_level } : {}),
     ...(row.context_size ? { context_size: row.context_size } : {}),
-    ...(row.fast === null ? {} : { fast: row.fast === 1 }),
+    ...(row.fast === null ? {} : { fast: row.fast }),
     cwd: row.cwd,
     isolation: row.isolation,
     group_id: row.group_id,

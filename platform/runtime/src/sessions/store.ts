@@ -28,20 +28,48 @@ export interface SessionRow {
   readonly model: string | null;
   readonly effort_level: EffortLevel | null;
   readonly context_size: number | null;
+  readonly fast: boolean | null;
+  readonly writable_dirs: readonly string[];
+  readonly ask_paths: readonly string[];
+}
+
+/** A session as its columns have it. */
+type StoredSession = Omit<SessionRow, "fast" | "writable_dirs" | "ask_paths"> & {
   readonly fast: 0 | 1 | null;
-  /** JSON lists of paths. */
   readonly writable_dirs: string;
   readonly ask_paths: string;
-}
+};
+
+const readSession = ({ fast, writable_dirs, ask_paths, ...session }: StoredSession): SessionRow => ({
+  ...session,
+  fast: fast === null ? null : fast === 1,
+  writable_dirs: JSON.parse(writable_dirs),
+  ask_paths: JSON.parse(ask_paths),
+});
+
+const columnOf = (value: unknown): unknown => {
+  if (typeof value === "boolean") return Number(value);
+  return Array.isArray(value) ? JSON.stringify(value) : value;
+};
+const columnsOf = (fields: object): object =>
+  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, columnOf(value)]));
 
 type NewSession = Pick<
   SessionRow,
-  "id" | "harness_id" | "group_id" | "cwd" | "mode" | "isolation" | "model" | "effort_level" | "context_size"
+  | "id"
+  | "harness_id"
+  | "group_id"
+  | "cwd"
+  | "state"
+  | "mode"
+  | "isolation"
+  | "model"
+  | "effort_level"
+  | "context_size"
+  | "fast"
+  | "writable_dirs"
+  | "ask_paths"
 > & {
-  readonly state: SessionState;
-  readonly fast: boolean | undefined;
-  readonly writable_dirs: readonly string[];
-  readonly ask_paths: readonly string[];
   readonly scope: string | undefined;
   /** The session that it works for. */
   readonly parent: SessionRow | null;
@@ -85,8 +113,8 @@ export function createSessionStore(database: Database, now: () => number) {
       "SELECT scope FROM app_session_scopes WHERE session_id = ?",
     ),
     insertScope: database.prepare("INSERT INTO app_session_scopes (session_id, scope) VALUES (?, ?)"),
-    session: database.prepare<[string], SessionRow>("SELECT * FROM sessions WHERE id = ?"),
-    openSessions: database.prepare<[], SessionRow>(
+    session: database.prepare<[string], StoredSession>("SELECT * FROM sessions WHERE id = ?"),
+    openSessions: database.prepare<[], StoredSession>(
       "SELECT * FROM sessions WHERE state IN ('running', 'done', 'stalled') ORDER BY created_at DESC, id DESC",
     ),
     page: database.prepare<{ open: 0 | 1; before: string; limit: number }, SessionListEntry>(
@@ -172,12 +200,17 @@ export function createSessionStore(database: Database, now: () => number) {
     return events;
   }
 
+  function get(id: string): SessionRow | null {
+    const stored = sql.session.get(id);
+    return stored ? readSession(stored) : null;
+  }
+
   /** The files that change only with the person's yes, also those of the sessions that a helper works for. */
   function askPathsOf(id: string): readonly string[] {
-    const session = sql.session.get(id);
+    const session = get(id);
     if (!session) return [];
     const { parent_session_id: parent, ask_paths } = session;
-    return [...JSON.parse(ask_paths), ...(parent === null ? [] : askPathsOf(parent))];
+    return [...ask_paths, ...(parent === null ? [] : askPathsOf(parent))];
   }
 
   return {
@@ -185,16 +218,13 @@ export function createSessionStore(database: Database, now: () => number) {
     ...createOutbox(database, now),
     ...createOpenRequests(database, now),
 
-    get: (id: string) => sql.session.get(id) ?? null,
-    open: () => sql.openSessions.all(),
+    get,
+    open: () => sql.openSessions.all().map(readSession),
 
-    create({ scope, writable_dirs, ask_paths, fast, parent, ...session }: NewSession): void {
+    create({ scope, parent, ...session }: NewSession): void {
       sql.insertGroup.run(session.group_id);
       sql.insertSession.run({
-        ...session,
-        fast: fast === undefined ? null : Number(fast),
-        writable_dirs: JSON.stringify(writable_dirs),
-        ask_paths: JSON.stringify(ask_paths),
+        ...columnsOf(session),
         created_at: now(),
         parent_session_id: parent?.id ?? null,
         depth: parent ? parent.depth + 1 : 0,
@@ -208,7 +238,7 @@ export function createSessionStore(database: Database, now: () => number) {
     change(id: string, change: SessionChange): void {
       const names = Object.keys(change);
       const assignments = names.map((name) => `${name} = @${name}`).join(", ");
-      database.prepare(`UPDATE sessions SET ${assignments} WHERE id = @id`).run({ ...change, id });
+      database.prepare(`UPDATE sessions SET ${assignments} WHERE id = @id`).run({ ...columnsOf(change), id });
     },
 
     page: (open: boolean, before: string | undefined, limit: number) =>
