@@ -1,7 +1,7 @@
 import { joinParagraphs } from "@mivo/shared/coworkers/instructions/fixed-blocks";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { useState } from "react";
-import { resumeChat } from "../chat/delivery/resume";
+import { resumeStart } from "../chat/delivery/resume";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { PersonalChatStarter } from "../chat/delivery/start/planner";
 import { limitIdsInstruction } from "../coworkers/display";
@@ -93,7 +93,7 @@ async function runStart(
   starts.delete(key);
   const { sessionId } = result;
   // A session that ended before its coworker got the message gives it to them now.
-  if (result.reused) await resumeChat(sessionId);
+  if (result.reused) await resumeStart(sessionId);
   if (!findChat(sessionId)) await rereadRecord("chats", sessionId);
   if (isThere()) openStartedChat(sessionId);
   return true;

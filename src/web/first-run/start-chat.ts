@@ -4,7 +4,7 @@ import type { FirstRun } from "@mivo/shared/records/first-run";
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import type { Settings } from "@mivo/shared/records/settings";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
-import { resumeChat } from "../chat/delivery/resume";
+import { resumeStart } from "../chat/delivery/resume";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import { withLanguageRule } from "../coworkers/instructions/rules";
 import { teammateInstructions } from "../coworkers/instructions/teammate";
@@ -92,7 +92,7 @@ export function startFirstChat(
       );
     const { sessionId } = result;
     // A session that ended before its coworker got the message gives it to them now.
-    if (result.reused) await resumeChat(sessionId);
+    if (result.reused) await resumeStart(sessionId);
     if (!findChat(sessionId)) await rereadRecord("chats", sessionId);
     if (!findChat(sessionId) || !isSamePerson()) return false;
     if (!(await saveFirstRun(readFirstRun(), { first_coworker_id: coworkerId, step: "done" }))) return false;

@@ -154,6 +154,10 @@ it("goes on with the same chat after a stop", async () => {
   expect(currentDraft(draftId()).text).toBe("say hello");
   await screen.send();
   await expectOneChat("say hello");
+  await until(async () => {
+    const { events } = await callRuntime("events", { session_id: ownChats()[0]?.id });
+    expect((events as SessionEvent[]).map(({ type }) => type)).toContain("text");
+  });
 });
 
 it("leaves no chat behind of a start that was stopped for another message", async () => {

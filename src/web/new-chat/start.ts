@@ -8,7 +8,7 @@ import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/ext
 import { useEffect, useMemo, useState } from "react";
 import { messageWithMentions } from "../chat/composer/mentions";
 import { setChatOpenIntent } from "../chat/delivery/open-intent";
-import { resumeChat } from "../chat/delivery/resume";
+import { resumeStart } from "../chat/delivery/resume";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { PersonalChatStarter, Row, StartRequest } from "../chat/delivery/start/planner";
 import { createStartAbandoner } from "../chat/delivery/thread/abandon";
@@ -260,7 +260,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     if (resumed !== "ok") return resumed === "failed" ? { ok: false, kind: "data" } : null;
 
     // A session that ended before its coworker got the message gives it to them now. Where that fails, the chat says so.
-    if (result.reused) await resumeChat(sessionId, signal);
+    if (result.reused) await resumeStart(sessionId, signal);
     if (signal.aborted) return null;
     if (!findChat(sessionId)) await rereadRecord("chats", sessionId);
     return { ok: true, sessionId };

@@ -207,6 +207,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       if (agent && needsStart) await rest();
       const place = store.limitsPlaceOf(id);
       if (place) await context.limits.forJudge(place, signal);
+      signal.throwIfAborted();
       return ready();
     },
     abortOpening: () => opening?.abort.abort(),

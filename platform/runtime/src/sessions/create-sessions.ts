@@ -15,7 +15,7 @@ import { obstacleFor, READS_UNASKED } from "../limits/limits-fence";
 import { refuse } from "../refusal";
 import { instructionsOf } from "./conversation-context";
 import { createFirstDeliveries } from "./first-delivery";
-import { failInterrupted } from "./interrupted";
+import { failInterrupted, unbegunMessage } from "./interrupted";
 import { createLiveSession, type LiveSession } from "./live-session";
 import { deliveryEvent, type Outgoing } from "./outbox";
 import { requireFolders, requireMode } from "./requirements";
@@ -317,7 +317,7 @@ export function createSessions(context: RuntimeContext): Sessions {
       const { state } = find(id);
       return isOpenSessionState(state) ? { state: "cancelled" } : { state };
     },
-    async resume(id, { mode, writable_dirs, ask_paths, warm }) {
+    async resume(id, { mode, writable_dirs, ask_paths, warm, again }) {
       const row = find(id);
       // The target of a move gets ready before the work is there.
       if (!warm) context.continuations.requireWorkIn(id);
@@ -343,7 +343,10 @@ export function createSessions(context: RuntimeContext): Sessions {
       // Another call may have resumed it meanwhile.
       if (isOpenSessionState(find(id).state)) return;
       recorder(id)([], () => store.change(id, { state: "done", ended_at: null }));
-      deliverFirst(id);
+      const unbegun = again ? unbegunMessage(store.eventsAfter(id, 0, EVENTS_AT_ONCE)) : null;
+      if (unbegun) session.deliverAgain(unbegun);
+      // An earlier version kept a first message that was stopped.
+      else deliverFirst(id);
     },
     noteTools(id) {
       if (store.get(id)) liveSession(id).noteTools();

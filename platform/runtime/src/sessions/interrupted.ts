@@ -1,5 +1,9 @@
-import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
+import { randomUUID } from "node:crypto";
+import { isWork } from "@mivo/shared/runtime/limit-resume";
+import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { cancelledPermission } from "./asks";
+import type { Outgoing } from "./outbox";
 import type { Record } from "./session-log";
 import type { SessionStore } from "./store";
 import type { UnfinishedText } from "./text-writer";
@@ -35,4 +39,15 @@ export function failInterrupted(
     store.change(id, { state: "failed", ended_at: now() });
     store.stopHeld(id);
   });
+}
+
+/** The only message of a session, where it was stopped before anything came of it. */
+export function unbegunMessage(events: readonly SessionEvent[]): Outgoing | null {
+  const [message, ...others] = events.filter((event) => event.type === "user_message");
+  const wasStopped = events.some(({ type }) => type === "interrupted");
+  const hasBegun = events.some((event) => event.type === "done" || isWork(event));
+  if (!message || others.length > 0 || !wasStopped || hasBegun) return null;
+  const { key = randomUUID(), text, person_text: personText = null, attachments } = message.payload;
+  const author = authorOf(message.payload);
+  return { key, text, personText, author, isFirst: false, attachments: attachments ?? [] };
 }

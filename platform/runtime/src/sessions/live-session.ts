@@ -231,6 +231,11 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       if (!turn) begin({ type: "held", message });
     },
 
+    /** Gives the AI app a message that was stopped before anything came of it. */
+    deliverAgain(message: Outgoing): void {
+      if (!turn) begin({ type: "again", message, wasRead: false });
+    },
+
     /** Goes on with the messages that have waited for a turn to end. */
     deliverNext: () => void log.untilStored(takeNext),
 
@@ -257,6 +262,9 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     },
 
     async cancel(byPerson: boolean): Promise<void> {
+      // One that waits for the AI app's quota is stopped as if it were on its way.
+      const first = turn ? undefined : store.held(id).find(({ isFirst }) => isFirst);
+      if (first) begin({ type: "held", message: first });
       if (turn) return turn.cancel(byPerson);
       waiting.endRetry();
       record([], () => {

@@ -607,6 +607,31 @@ describe("a new chat", () => {
     await vi.waitFor(async () => expect(await saidIn(session_id)).toEqual(["hi"]));
   });
 
+  it.each([
+    ["leaves a first message that was stopped while the AI app started to the next one", {}, ["better"]],
+    ["carries it out after all where the chat is started again with it", { again: true }, ["hi", "better"]],
+  ])("%s", async (_, options, said) => {
+    const { sessions } = daemon.context;
+    const place = { cwd: home, harness: "claude", writable_dirs: [], ask_paths: [] };
+    const first_delivery = { coworker_id: "ada", project_id: null, thread_id: null, title: "Hi" };
+    const { session_id } = await sessions.spawn({
+      ...place,
+      mode: "auto",
+      isolation: "shared",
+      deliver: "push",
+      first_delivery: { ...first_delivery, message: "say hi" },
+    });
+    expect(await sessions.cancel(session_id, true)).toEqual({ state: "cancelled" });
+    expect(await typesOf(session_id)).toEqual(["user_message", "interrupted"]);
+    expect(await client.call("records_get", { collection: "chats", id: session_id })).toMatchObject({
+      value: { first_message: "say hi", pending_first_message: null },
+    });
+    await client.call("resume", { session_id, ...options });
+    await client.call("send", { session_id, message: "say better" });
+    await vi.waitFor(async () => expect((await saidIn(session_id)).at(-1)).toBe("better"));
+    expect(await saidIn(session_id)).toEqual(said);
+  });
+
   it("waits with its first message until the AI app has quota again", async () => {
     const { database } = daemon.context;
     stoppedAt = Date.now();

@@ -84,6 +84,8 @@ interface ResumeOptions {
   readonly ask_paths?: readonly string[] | undefined;
   /** Only gets the AI app of an open session ready, so that its next message waits for nothing. */
   readonly warm?: true | undefined;
+  /** Also carries out the session's only message, where that was stopped before anything came of it. */
+  readonly again?: true | undefined;
 }
 
 /**

@@ -56,14 +56,16 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
   let wasRead = start.type === "again" ? start.wasRead : start.type === "sent" || message.goesOn === true;
   let ended = Promise.resolve();
 
-  function accept(): void {
-    if (start.type === "again") {
-      log.record([], () => {
-        store.change(id, { state: "running" });
-        store.continueHeld(id);
-      });
-      return;
-    }
+  /** What the message adds to the chat, where it does not stand there yet, and what changes with that. */
+  function acceptance(): { readonly events: readonly NormalisedEvent[]; change(): void } {
+    if (start.type === "again")
+      return {
+        events: [],
+        change() {
+          store.change(id, { state: "running" });
+          store.continueHeld(id);
+        },
+      };
     const { key, text, personText, author, isFirst, attachments, sender } = message;
     const user_message: NormalisedEvent = {
       type: "user_message",
@@ -80,14 +82,20 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
       },
     };
     const wasHeld = start.type === "held";
-    const sent = wasHeld && !isFirst ? [deliveryEvent(id, key, "sent", now(), number)] : [];
-    log.record([user_message, ...sent], () => {
-      store.change(id, { state: "running", turns: number });
-      store.startTurn(id, number, text);
-      if (wasHeld) store.release(id, key, "sent");
-      else store.keepSendKey(id, message);
-      if (isFirst) ports.firstMessageSettled(message, null);
-    });
+    return {
+      events: [user_message, ...(wasHeld && !isFirst ? [deliveryEvent(id, key, "sent", now(), number)] : [])],
+      change() {
+        store.change(id, { state: "running", turns: number });
+        store.startTurn(id, number, text);
+        if (wasHeld) store.release(id, key, "sent");
+        else store.keepSendKey(id, message);
+        if (isFirst) ports.firstMessageSettled(message, null);
+      },
+    };
+  }
+  function accept(): void {
+    const { events, change } = acceptance();
+    log.record(events, change);
   }
 
   async function carryOut(): Promise<TurnEnd> {
@@ -120,9 +128,12 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
     const isAgain = start.type === "again";
     const { events, state, goesAgain, holdsOthers } = outcomeOf(end, { harness, stop, isTaken, isAgain });
     if (goesAgain) ports.tryLater({ type: "again", message: { ...message, isFirst: false }, wasRead });
-    log.record(events, () => {
-      // One that was stopped before it got anywhere goes out when the session is resumed.
-      if (message.isFirst && !isTaken && !stop && "message" in end) ports.firstMessageSettled(message, end);
+    const waits = message.isFirst && !isTaken;
+    // One that the person stopped before it got anywhere stands in the chat like any other that they stopped.
+    const stopped = waits && stop ? acceptance() : null;
+    log.record([...(stopped?.events ?? []), ...events], () => {
+      stopped?.change();
+      if (waits && !stop && "message" in end) ports.firstMessageSettled(message, end);
       store.change(id, { state, ended_at: state === "done" ? null : now() });
       if (holdsOthers) store.stopHeld(id);
     });

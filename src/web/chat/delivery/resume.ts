@@ -43,6 +43,11 @@ export async function resumeChat(id: string, signal?: AbortSignal): Promise<Send
   return resume(chatIdOf(id), signal);
 }
 
+/** The same for a chat whose start was stopped or cut short, and is wanted again: its first message goes out after all. */
+export async function resumeStart(id: string, signal?: AbortSignal): Promise<SendResult> {
+  return resume(chatIdOf(id), signal, undefined, { again: true });
+}
+
 /** Resumes the session that a message goes to; messages for the same session share one launch. */
 export function resumeWithReceipt(
   chatId: string,
@@ -58,6 +63,7 @@ async function resume(
   chatId: string,
   signal: AbortSignal | undefined,
   purpose?: ResumeFor & { readonly launch: LaunchEntry },
+  options: { readonly again?: true } = {},
 ): Promise<SendResult> {
   if (continuationBlocksWork(chatId)) return CONTINUATION_PENDING;
   const session = purpose?.target ?? activeSessionOf(chatId);
@@ -76,7 +82,7 @@ async function resume(
       if (activeSessionOf(chatId) !== session || childStop(purpose.id) || purpose.launch.stop) return false;
       return purpose.force || !isOpenSessionState(sessionState(session) ?? "cancelled");
     };
-    const args = { session_id: session, ...(await resumeOptions(session)) };
+    const args = { session_id: session, ...options, ...(await resumeOptions(session)) };
     const result = await withModeRecovery(
       chatId,
       (body) => callRuntimeTool(client, sessionTools.resume, body, signal ? { signal } : {}, { canDispatch }),

@@ -2,7 +2,7 @@ import { callRuntimeTool, type RuntimeCaller, untilAborted } from "@mivo/shared/
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { confirmLifecycle } from "../../../runtime/lifecycle";
-import { resumeChat } from "../resume";
+import { resumeStart } from "../resume";
 import { cancelSession } from "../stop";
 import { resumeFirstDelivery } from "./first-delivery";
 
@@ -63,7 +63,7 @@ export function createStartAbandoner() {
         if (earlier) void removeUnbegun(earlier.client, earlier.sessionId);
         return outcome();
       }
-      const resumed = await resumeChat(sessionId, signal);
+      const resumed = await resumeStart(sessionId, signal);
       if (!resumed.ok) return signal.aborted ? "aborted" : "failed";
       const delivered = await resumeFirstDelivery(sessionId, signal);
       return delivered?.ok === false && !signal.aborted ? "failed" : outcome();
