@@ -53,7 +53,7 @@ export function cachedCoworkerFolder(coworkerId: string): string | null {
   const client = currentRuntime();
   if (!client) return null;
   const known = knownFolder(coworkerId, client);
-  if (!known.isAsked) {
+  if (!known.isAsked && known.folder === null) {
     known.isAsked = true;
     const { resolve_coworker_folder } = folderTools;
     const args = { coworker_id: coworkerId };

@@ -14,6 +14,8 @@ interface RecordHistory {
   remoteVersion: number | undefined;
   changedDuringWrite: boolean;
   removedDuringWrite: boolean;
+  /** The page removed it itself, and knows of nothing that came after. */
+  removedHere: boolean;
   /** Told when no write is in flight any more. */
   readonly waiting: Set<() => void>;
 }
@@ -35,6 +37,7 @@ function historyOf(collection: Table, id: string): RecordHistory {
       remoteVersion: undefined,
       changedDuringWrite: false,
       removedDuringWrite: false,
+      removedHere: false,
       waiting: new Set(),
     };
     histories.set(key, history);
@@ -75,6 +78,7 @@ export function beginRecordWrite(collection: Table, id: string): RecordWriteMark
   history.pendingWrite = history.ownWrites;
   history.remoteVersion = 0;
   history.removedDuringWrite = false;
+  history.removedHere = false;
   beginCollectionRead(collection);
   return { seen: history.changes, own: history.ownWrites };
 }
@@ -85,7 +89,16 @@ export function noteRecordChange(collection: Table, id: string, version: number)
   history.changes += 1;
   history.remoteVersion = Math.max(version, history.remoteVersion ?? 0);
   if (version === 0) history.removedDuringWrite = true;
+  else history.removedHere = false;
 }
+
+export function noteOwnRemoval(collection: Table, id: string): void {
+  historyOf(collection, id).removedHere = true;
+}
+
+/** Whether the news that the record is gone can only be of the page's own removal. */
+export const isRemovedHere = (collection: Table, id: string): boolean =>
+  histories.get(recordKey(collection, id))?.removedHere ?? false;
 
 /** Whether the answer to a write tells all that is known by now; a failed write has no version. */
 export function isWriteCurrent(

@@ -13,6 +13,7 @@ import { resetReadMarks } from "./read-marks";
 import {
   hasDeliveredVersion,
   hasPendingWrite,
+  isRemovedHere,
   markChangedDuringWrite,
   noteRecordChange,
   remoteVersionDuringWrite,
@@ -84,7 +85,7 @@ export async function refreshChatBinding(chatId: string): Promise<void> {
 async function applyNotice(store: OwnerRecordStore, notice: RecordNotice): Promise<void> {
   const { table, version } = notice;
   const id = normalizeRecordId(table, notice.id);
-  if (version > 0 && hasDeliveredVersion(table, id, version)) return;
+  if (version > 0 ? hasDeliveredVersion(table, id, version) : isRemovedHere(table, id)) return;
   noteRecordChange(table, id, version);
   if (hasPendingWrite(table, id)) markChangedDuringWrite(table, id);
   else await refreshRecord(store, table, id);

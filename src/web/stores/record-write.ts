@@ -15,6 +15,7 @@ import {
   forgetDeliveredVersion,
   isRemovedDuringWrite,
   isWriteCurrent,
+  noteOwnRemoval,
   setDeliveredVersion,
 } from "./record-bookkeeping";
 import { forgetRecord, refreshRecord } from "./record-reads";
@@ -73,6 +74,7 @@ export async function runRecordWrite(
     // The answer to a listing under way may be older than this write.
     beginCollectionRead(collection);
     apply(result.records);
+    if (result.deleted) noteOwnRemoval(collection, id);
     if (result.version === undefined) forgetDeliveredVersion(collection, id);
     else setDeliveredVersion(collection, id, result.version);
     recordsErrorStore.set(null);

@@ -129,6 +129,7 @@ export function createOwnerRecordStore(
       const storageId = ownerScopedKey(collection, id, owner);
       const { live } = known.begin();
       return deleteRecordWithRetry(tools, collection, storageId, owner, {
+        known: known.get(collection, storageId)?.version,
         live: () => live(collection, storageId),
         reset: () => known.reset(collection, storageId),
       });

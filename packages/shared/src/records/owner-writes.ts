@@ -40,7 +40,7 @@ export type WriteResult =
       /** What the caches show now; none when the write does not matter any more. */
       readonly records: readonly CachedRecord[];
       readonly version?: number;
-      /** The chat of a mark was gone. */
+      /** The record is gone: this write removed it, or it was a mark for a chat that others had removed. */
       readonly deleted?: true;
     }
   | {
@@ -157,14 +157,21 @@ function beginWrite(
 
     /** Drafts belong to one writer at a time, and the latest words win. */
     async putDraft(record: AppRecord): Promise<WriteResult> {
-      const stored = await readRecordForWrite(tools, "drafts", record.id, by, "draft-write");
-      if (!isLive()) return DROPPED;
-      if (stored === "refused") return NOT_OWNED;
-      if ("failed" in stored) return UNREADABLE;
-      const result = await tools.put("drafts", record.id, record.value);
+      const put = () => tools.put("drafts", record.id, record.value);
+      // What was read or written before is the owner's.
+      let result = known.get("drafts", record.id) ? await put() : null;
       if (!isCurrent()) return DROPPED;
+      if (!result?.ok) {
+        const stored = await readRecordForWrite(tools, "drafts", record.id, by, "draft-write");
+        if (!isLive()) return DROPPED;
+        if (stored === "refused") return NOT_OWNED;
+        if ("failed" in stored) return UNREADABLE;
+        result = await put();
+        if (!isCurrent()) return DROPPED;
+      }
       if (!result.ok) return INVALID;
       const { version, created_at } = result.data;
+      known.keep("drafts", record.id, { record, version });
       return shown({ record, version }, created_at);
     },
 

@@ -225,13 +225,17 @@ export async function waitBeforeRelayRetry(
 }
 
 interface DeleteControl {
+  /** The version last seen of the owner's record. */
+  readonly known: number | undefined;
   /** Whether the delete still matters. */
   live(): boolean;
   /** Told that the record is gone. */
   reset(): void;
 }
 
-type DeleteResult = { readonly ok: true; readonly records: readonly [] } | RecordFailure;
+type DeleteResult =
+  | { readonly ok: true; readonly records: readonly [] /** By this very call. */; readonly deleted?: true }
+  | RecordFailure;
 
 /** Deletes the owner's record as it now is, also while others write it. */
 export async function deleteRecordWithRetry(
@@ -254,7 +258,10 @@ export async function deleteRecordWithRetry(
 
   for (let attempt = 0; attempt <= RECORD_RETRY_LIMIT; attempt++) {
     const mode = attempt === 0 ? undefined : "delete-recovery";
-    const stored = await readRecordForWrite(tools, collection, storageId, owner, mode);
+    const stored =
+      attempt === 0 && control.known !== undefined
+        ? { version: control.known }
+        : await readRecordForWrite(tools, collection, storageId, owner, mode);
     if (!control.live()) return done;
     if (stored === "refused") return done;
     if ("failed" in stored) return fail("read-failed", stored.failed, stored.report);
@@ -266,7 +273,7 @@ export async function deleteRecordWithRetry(
     }
     if (result.ok) {
       control.reset();
-      return done;
+      return result.data.deleted ? { ...done, deleted: true } : done;
     }
     const { conflict, error, cause, currentVersion } = classifyWriteFailure(result);
     if (!conflict) return fail("write-refused", error, result.report);
