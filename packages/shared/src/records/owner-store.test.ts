@@ -104,6 +104,27 @@ it("keeps all that is added to one map at the same time", async () => {
   });
 });
 
+it("asks once whose a draft is, and removes it also where another window wrote on", async () => {
+  const id = crypto.randomUUID();
+  const draft = (text: string) => ({ version: 1, ...owner, text });
+  const calls: string[] = [];
+  const caller = callerOf(0);
+  const store = storeOver({
+    ...caller,
+    callTool(request, options) {
+      calls.push(request.name);
+      return caller.callTool(request, options);
+    },
+  });
+  for (const text of ["one", "two"]) await store.put("drafts", id, draft(text));
+  await store.delete("drafts", id);
+  expect(calls).toEqual(["records_get", "records_put", "records_put", "records_delete"]);
+  await store.put("drafts", id, draft("three"));
+  await theirs.put("drafts", id, draft("three, four"));
+  await store.delete("drafts", id);
+  expect(await theirs.get("drafts", id)).toEqual({ ok: true, records: [] });
+});
+
 it("gives up after six tries, and reports the race once", async () => {
   const id = crypto.randomUUID();
   let writes = 0;
