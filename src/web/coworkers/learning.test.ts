@@ -20,33 +20,22 @@ const entry = (session_id: string, more: Partial<SessionListEntry> = {}) =>
     created_at: 120_000,
     ...more,
   }) as SessionListEntry;
-const prompt = (id: string) => `Review the work in the Runtime session ${id} and update your files.`;
-const listed = [entry("ses_a", { cwd: "/shop" }), entry("ses_b", { cwd: "/shop" })];
-const writing = [{ type: "tool_call", payload: { input: '{"source":"chat:ses_b"}' } }];
 
-it.each([
-  ["the first prompt", { first_prompt: prompt("ses_a") }, [], "ses_a"],
-  ["a Windows folder", { first_prompt: prompt("ses_a"), cwd: "C:\\mivo\\coworkers\\ada\\" }, [], "ses_a"],
-  ["a step, where there is no first prompt", {}, writing, "ses_b"],
-  ["no chat, although a step names one", { first_prompt: prompt("ses_c") }, writing, null],
-  ["another coworker's folder", { first_prompt: prompt("ses_a"), cwd: "/mivo/coworkers/bo" }, [], null],
-  ["another group", { first_prompt: prompt("ses_a"), group_id: "h" }, [], null],
-] as const)("tells by %s what a session learns from", (_, more, events, workId) => {
-  const found = findLearningReviews({
-    chats,
-    listed: [...listed, entry("ses_x", more)],
-    statuses: new Map(),
-    events: new Map([["ses_x", events as never]]),
-  });
-  expect(found.map((review) => review.workId)).toEqual(workId === null ? [] : [workId]);
+it("finds the sessions that learn from a chat that is still there", () => {
+  const listed = [
+    entry("ses_a"),
+    entry("ses_x", { learns_from: "ses_a" }),
+    entry("ses_y", { learns_from: "ses_z" }),
+  ];
+  const found = findLearningReviews({ chats, listed, statuses: new Map() });
+  expect(found.map(({ sessionId, workId }) => [sessionId, workId])).toEqual([["ses_x", "ses_a"]]);
 });
 
 it("names scheduled runs as such", () => {
   const [review] = findLearningReviews({
     chats,
-    listed: [...listed, entry("ses_x", { first_prompt: prompt("ses_b") })],
+    listed: [entry("ses_x", { learns_from: "ses_b" })],
     statuses: new Map(),
-    events: new Map(),
   });
   expect(review).toMatchObject({
     work: { chat: "", chatId: "ses_b" },

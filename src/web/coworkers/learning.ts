@@ -4,18 +4,14 @@ import {
   LEARNED_FILE,
   type LearnedChange,
   parseLearnedChanges,
-  reviewedSessionId,
   scheduledSource,
 } from "@mivo/shared/coworkers/learned";
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
-import { fullToolInput, type SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { useEffect, useMemo } from "react";
 import { memoizeByObject } from "../stores/memo";
 import { findChat, getChats, type RecordRow, subscribeChats, useChats } from "../stores/records";
-import { getSessionEvents, subscribeAllSessionEvents } from "../stores/session-events";
 import {
-  findSession,
   getSessionStatus,
   getSessions,
   subscribeSessionList,
@@ -32,60 +28,24 @@ import {
   useHelperRuns,
 } from "./helper-runs";
 
-// Coworkers learn from finished work in sessions of their own, which the Runtime starts. The page recognises them, and
+// Coworkers learn from finished work in sessions of their own, which the Runtime starts. The page follows them, and
 // reads the list that each coworker keeps of what it learned.
 
-// Recognising the sessions
+// Following the sessions
 
 const REVIEW_RUN_OFFSET_MS = 60_000;
-
-const lastParts = (path: string) => path.split(/[\\/]/).filter(Boolean).slice(-2);
-
-const isCoworkerFolder = (path: string, coworkerId?: string): boolean => {
-  const [parent, name] = lastParts(path);
-  return parent === "coworkers" && (coworkerId === undefined || name === coworkerId);
-};
-
-const worksInCoworkerFolder = memoizeByObject(({ cwd }: SessionListEntry) => isCoworkerFolder(cwd));
-
-/** Few sessions work there, and only those can be of interest. */
-const inCoworkerFolders = memoizeByObject((sessions: readonly SessionListEntry[]) =>
-  sessions.filter(worksInCoworkerFolder),
-);
 
 const chatsById = memoizeByObject(
   (chats: readonly RecordRow<"chats">[]) => new Map(chats.map(({ id, value }) => [id, value])),
 );
-const groupsOf = memoizeByObject(
-  (sessions: readonly SessionListEntry[]) =>
-    new Map(sessions.map(({ session_id, group_id }) => [session_id, group_id])),
+const learningSessions = memoizeByObject((sessions: readonly SessionListEntry[]) =>
+  sessions.filter(({ learns_from }) => learns_from),
 );
-
-const CHAT_ID = /ses_[\da-f-]+/g;
-
-/** The chat that a session learns from, by its first message or, where nobody knows that, by its first step. */
-export function reviewedChatOf(
-  { first_prompt }: Pick<SessionListEntry, "first_prompt">,
-  events: Iterable<SessionEvent>,
-  chatIds: Pick<ReadonlyMap<string, unknown>, "has" | "keys">,
-): string | null {
-  const named = reviewedSessionId(first_prompt ?? "");
-  if (named !== null) return chatIds.has(named) ? named : null;
-  for (const event of events) {
-    if (event.type !== "tool_call") continue;
-    const found = new Set(fullToolInput(event.payload).match(CHAT_ID));
-    if (found.size > 0) for (const id of chatIds.keys()) if (found.has(id)) return id;
-  }
-  return null;
-}
 
 interface LearningInput {
   readonly chats: readonly RecordRow<"chats">[];
   readonly listed: readonly SessionListEntry[];
-  readonly statuses: {
-    get(id: string): { readonly state: SessionState; readonly group_id: string } | undefined;
-  };
-  readonly events: { get(id: string): Iterable<SessionEvent> | undefined };
+  readonly statuses: { get(id: string): { readonly state: SessionState } | undefined };
   /** Sessions that were found before. */
   readonly known?: (sessionId: string) => boolean;
 }
@@ -95,20 +55,15 @@ export function findLearningReviews({
   chats,
   listed,
   statuses,
-  events,
   known = () => false,
 }: LearningInput): readonly HelperReview[] {
-  const candidates = inCoworkerFolders(listed).filter(({ session_id }) => !known(session_id));
+  const candidates = learningSessions(listed).filter(({ session_id }) => !known(session_id));
   if (candidates.length === 0) return [];
   const byId = chatsById(chats);
   return candidates.flatMap((entry): readonly HelperReview[] => {
-    const { session_id: sessionId, group_id, cwd, created_at } = entry;
-    if (byId.has(sessionId)) return [];
-    const workId = reviewedChatOf(entry, events.get(sessionId) ?? [], byId);
-    const chat = workId === null ? undefined : byId.get(workId);
-    if (workId === null || !chat || !isCoworkerFolder(cwd, chat.coworker_id)) return [];
-    const group = statuses.get(workId)?.group_id ?? groupsOf(listed).get(workId);
-    if (group !== group_id) return [];
+    const { session_id: sessionId, learns_from: workId, created_at } = entry;
+    const chat = byId.get(workId ?? "");
+    if (!workId || !chat) return [];
     const { coworker_id: coworkerId, project_id: projectId, title, trained_task_id } = chat;
     const isScheduled = trained_task_id !== null;
     return [
@@ -142,23 +97,14 @@ function followLearningReviews(): () => void {
       chats: getChats(),
       listed: getSessions(),
       statuses: { get: getSessionStatus },
-      events: { get: getSessionEvents },
       known: isRecordedHelper,
     });
     found.forEach(recordHelperRun);
-  };
-  /** Only of these do the events tell more than the list. */
-  const isUnknown = (id: string): boolean => {
-    const entry = findSession(id);
-    return entry !== undefined && !entry.first_prompt && isCoworkerFolder(entry.cwd) && !findChat(id);
   };
   take();
   const stops = [
     subscribeChats(take),
     subscribeSessionList(take),
-    subscribeAllSessionEvents((ids) => {
-      if (ids.some(isUnknown)) take();
-    }),
     subscribeSessionStatuses((ids) => {
       const { helpers } = helperRunsStore.getSnapshot();
       for (const id of ids)

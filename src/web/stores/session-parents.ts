@@ -1,5 +1,6 @@
+import { type SessionOwner, sessionOwner } from "@mivo/shared/runtime/session-owner";
 import { onAppDataReset } from "./lifecycle";
-import { findChat } from "./records";
+import { findChat, type RecordRow } from "./records";
 import { findSession, getSessionStatus, getSessionStatuses, subscribeSessionStatuses } from "./sessions";
 
 export type ParentOf = (sessionId: string) => string | null;
@@ -16,6 +17,10 @@ subscribeSessionStatuses((ids) => {
 
 /** Whether the session only sums up another one for its next AI app. */
 export const isSummarySession = (id: string): boolean => summedUp.has(id);
+
+/** Whose the session is, as the stores have it now. */
+export const ownerOfSession = (id: string): SessionOwner<RecordRow<"chats">> =>
+  sessionOwner(getSessionStatus(id) ?? findSession(id), findChat(id));
 
 /** The session that this one works for, as the stores have it now. */
 export function parentOfSession(id: string): string | null {

@@ -36,11 +36,6 @@ export const chatSource = (chatId: string): string => `chat:${chatId}`;
 export const scheduledSource = (chatId: string): string => `scheduled:${chatId}`;
 export const isScheduledSource = (source: string): boolean => source.startsWith("scheduled:");
 
-const REVIEW_FIRST_PROMPT = /^Review the work in the Runtime session (\S+) and update your files\./;
-
 /** The message with which a session begins that learns from a chat. */
 export const reviewPrompt = (chatId: string): string =>
   `Review the work in the Runtime session ${chatId} and update your files.`;
-
-export const reviewedSessionId = (firstPrompt: string): string | null =>
-  REVIEW_FIRST_PROMPT.exec(firstPrompt)?.[1] ?? null;

@@ -97,6 +97,7 @@ it("has a coworker learn from its work once, after it is over", async () => {
   expect(review).toMatchObject({
     cwd: join(home, "runtime/coworkers/ada"),
     parent_session_id: null,
+    learns_from: chat,
     group_id: daemon.context.sessions.status(chat)?.group_id,
   });
   expect(parseLearnedChanges(file("learned.json"))).toMatchObject([

@@ -1,3 +1,4 @@
+import { sessionOwner } from "@mivo/shared/runtime/session-owner";
 import type { Database } from "better-sqlite3";
 import type { ChatPlace } from "../connectors/chat-connectors";
 
@@ -16,29 +17,31 @@ export function createSessionPlaces(database: Database) {
            AND EXISTS (SELECT 1 FROM json_each(value_json, '$.session_ids') WHERE value IN
              (@id, (SELECT source_session_id FROM session_continuations WHERE target_session_id = @id))) LIMIT 1))`,
     ),
-    reviewed: database.prepare<[string], { session: string }>(
-      "SELECT review_json ->> '$.session_id' AS session FROM app_learning_reviews WHERE helper_id = ?",
-    ),
+    reviewed: database
+      .prepare<[string], string>(
+        "SELECT review_json ->> '$.chat_id' FROM app_learning_reviews WHERE helper_id = ?",
+      )
+      .pluck(),
   };
 
-  const parentOf = (id: string): string | null => sql.parent.get(id)?.parent ?? null;
   const chatOf = (id: string): ChatPlace | null => sql.chat.get({ id }) ?? null;
+  const reviewedChatOf = (id: string): string | null => sql.reviewed.get(id) ?? null;
+  const ownerOf = (id: string) => {
+    const parent_session_id = sql.parent.get(id)?.parent ?? null;
+    return sessionOwner({ parent_session_id, learns_from: reviewedChatOf(id) }, chatOf(id));
+  };
 
   function workplaceOf(id: string): ChatPlace | null {
-    for (let session: string | null = id; session !== null; ) {
-      const chat = chatOf(session);
-      if (chat) return chat;
-      session = parentOf(session);
-    }
-    return null;
+    const owner = ownerOf(id);
+    if (owner.kind === "helper") return workplaceOf(owner.parentId);
+    return owner.kind === "chat" ? owner.chat : null;
   }
 
   /** The place whose limits bind the session and its helpers. One that learns from a chat keeps to those of that chat. */
   function limitsPlaceOf(id: string): ChatPlace | null {
-    const place = chatOf(id) ?? workplaceOf(sql.reviewed.get(id)?.session ?? "");
-    if (place) return place;
-    const parent = parentOf(id);
-    return parent === null ? null : limitsPlaceOf(parent);
+    const owner = ownerOf(id);
+    if (owner.kind === "helper") return limitsPlaceOf(owner.parentId);
+    return owner.kind === "review" ? chatOf(owner.chatId) : workplaceOf(id);
   }
 
   return {
@@ -47,5 +50,7 @@ export function createSessionPlaces(database: Database) {
     /** The chat whose connectors the session has: a helper works for the chat that it came from. */
     workplaceOf,
     limitsPlaceOf,
+    /** The chat that a coworker learns from in the session. */
+    reviewedChatOf,
   };
 }

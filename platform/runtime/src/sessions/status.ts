@@ -27,6 +27,7 @@ export function describeSession(
   const app = EngineIdSchema.safeParse(row.harness_id);
   const report = connectors.reportOf(id);
   const setup = connectors.setupOf(id);
+  const reviewed = store.reviewedChatOf(id);
   return {
     session_id: id,
     state: row.state,
@@ -42,6 +43,7 @@ export function describeSession(
     isolation: row.isolation,
     group_id: row.group_id,
     parent_session_id: row.parent_session_id,
+    ...(reviewed === null ? {} : { learns_from: reviewed }),
     depth: row.depth,
     started_at: row.created_at,
     last_event_at: row.last_event_at,

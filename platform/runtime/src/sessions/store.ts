@@ -120,6 +120,7 @@ export function createSessionStore(database: Database, now: () => number) {
     page: database.prepare<{ open: 0 | 1; before: string; limit: number }, SessionListEntry>(
       `SELECT id AS session_id, group_id, parent_session_id, harness_id AS harness, kind, state, mode, model, cwd,
          created_at, ended_at,
+         (SELECT review_json ->> '$.chat_id' FROM app_learning_reviews WHERE helper_id = sessions.id) AS learns_from,
          substr(coalesce((SELECT prompt FROM session_turns WHERE session_id = sessions.id AND turn = 1),
            (SELECT text FROM outbox WHERE session_id = sessions.id ORDER BY ordinal LIMIT 1)), 1, 200) AS first_prompt
        FROM sessions

@@ -5,7 +5,7 @@ import { newNotificationMemory, newNotifications } from "./diff";
 interface Moment {
   readonly badge?: "working" | "done" | "stopped" | "paused" | null;
   readonly task?: "scheduled" | "manual";
-  readonly helping?: boolean;
+  readonly helping?: "session" | "learning";
   readonly asks?: readonly (readonly [id: string, at: number, type?: "removal"])[];
 }
 
@@ -30,7 +30,7 @@ const boardAt = ({ badge = null, task, helping, asks = [] }: Moment) =>
         badge: badge && { key: `status.${badge}` },
       },
     ],
-    helpers: helping ? { chat: [{}] } : {},
+    helpers: helping ? { chat: [{ kind: helping }] } : {},
   }) as unknown as NeedsYouBoard;
 
 /** What is told while the moments follow one another; watching begins at 100. */
@@ -57,13 +57,21 @@ it.each<[name: string, moments: readonly Moment[], told: readonly string[]]>([
   ["a scheduled result, once", run("working", "done", "working", "done"), ["result"]],
   [
     "a result when the last helper is done",
-    [...run("working"), { badge: "done", task: "scheduled", helping: true }, ...run("done")],
+    [...run("working"), { badge: "done", task: "scheduled", helping: "session" }, ...run("done")],
     ["result"],
   ],
   [
     "each result of a task that the person runs",
     run("working", "done", "working", "done").map((moment) => ({ ...moment, task: "manual" })),
     ["result", "result"],
+  ],
+  [
+    "no second result when the coworker has learned from the work",
+    (["working", "done", "learning", "done"] as const).map((step) => ({
+      task: "manual",
+      ...(step === "learning" ? { badge: "done", helping: step } : { badge: step }),
+    })),
+    ["result"],
   ],
   ["nothing of an answer in a chat", [{ badge: "working" }, { badge: "done" }], []],
 ])("tells of %s", (_name, moments, told) => expect(toldOf(moments)).toEqual(told));

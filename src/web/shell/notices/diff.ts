@@ -67,7 +67,9 @@ export function newNotifications(
 
     const previouslyDone = finished.get(id);
     if (task === null || (task === "scheduled" && previouslyDone)) continue;
-    const isDone = badge.key === "status.done" && !helpers[id]?.length;
+    // What the coworker learns from the work comes after it.
+    const isHelped = helpers[id]?.some(({ kind }) => kind !== "learning");
+    const isDone = badge.key === "status.done" && !isHelped;
     if (shouldNotify({ kind: "result", scheduled: true, previouslyDone, state: isDone ? "done" : "running" }))
       raise.push({ kind: "result", ...item });
     finished.set(id, isDone);

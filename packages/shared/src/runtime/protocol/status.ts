@@ -55,6 +55,8 @@ export const StatusOutputSchema = z.object({
   group_id: GroupIdSchema,
   /** The session that started this one as a helper. */
   parent_session_id: SessionIdSchema.nullable(),
+  /** The chat that its coworker learns from in this session. */
+  learns_from: SessionIdSchema.optional(),
   depth: CountSchema,
   started_at: TimeSchema,
   last_event_at: TimeSchema.nullable(),

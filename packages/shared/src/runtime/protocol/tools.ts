@@ -29,6 +29,8 @@ export const SessionListEntrySchema = z.object({
   session_id: SessionIdSchema,
   group_id: GroupIdSchema,
   parent_session_id: SessionIdSchema.nullable(),
+  /** The chat that its coworker learns from in this session. */
+  learns_from: SessionIdSchema.nullish(),
   harness: z.string(),
   kind: SessionKindSchema,
   state: SessionStateSchema,

@@ -168,6 +168,14 @@ it("keeps the threads of a project up to date, and out of a chat's way what a te
     at: 3000,
     badge: { key: "status.working" },
   });
+
+  // Ben learns from the thread, which was read.
+  putCachedRecords([thread("t1", "shop", "ana", { last_read_at: 3000 })]);
+  applySessionStatuses([
+    status(FIRST, { state: "done", last_event_at: 3000 }),
+    status(HELPER, { learns_from: OTHER, group_id: "grp-t1", last_event_at: 4000 }),
+  ]);
+  expect(threadRow()).toMatchObject({ unread: false, badge: { key: "status.done" } });
 });
 
 it("takes many chats together that arrive one page after the other", () => {

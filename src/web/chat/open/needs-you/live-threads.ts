@@ -4,6 +4,7 @@ import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import type { ChatViewRow } from "../../../stores/chats-view";
 import type { RecordRow } from "../../../stores/records";
 import { getSessionEvents } from "../../../stores/session-events";
+import { ownerOfSession } from "../../../stores/session-parents";
 import { findSession, getSessionStatus } from "../../../stores/sessions";
 import type { HistoryNeeds } from "../../../sync/session-histories";
 import { buildThreadRow, byActivity, type ThreadParts, type ThreadRow } from "./thread-rows";
@@ -82,10 +83,13 @@ export function createLiveThreads() {
       const parts = new Map(
         records.map(({ id }) => [id, { chats: [] as ChatViewRow[], sessionIds: new Set<string>() }]),
       );
-      for (const { group_id, session_id } of listed)
-        parts.get(byGroup.get(group_id) ?? "")?.sessionIds.add(session_id);
-      for (const id of statusIds)
-        parts.get(byGroup.get(getSessionStatus(id)?.group_id ?? "") ?? "")?.sessionIds.add(id);
+      const addInGroup = (id: string, group = "") => {
+        const own = parts.get(byGroup.get(group) ?? "");
+        // What coworkers learn from the thread is no news in it.
+        if (own && ownerOfSession(id).kind !== "review") own.sessionIds.add(id);
+      };
+      for (const { group_id, session_id } of listed) addInGroup(session_id, group_id);
+      for (const id of statusIds) addInGroup(id, getSessionStatus(id)?.group_id);
       for (const chat of chats) {
         const own = parts.get(chat.value.thread_id ?? "");
         own?.chats.push(chat);
