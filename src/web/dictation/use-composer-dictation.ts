@@ -4,6 +4,7 @@ import { guardLazyImport } from "../device/app-updated";
 import { askBridge, bridgeOf } from "../device/bridge";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useStore } from "../hooks/use-store";
+import { pressedKey } from "../ui/keys";
 import { pushToast, showErrorToast } from "../ui/toasts";
 import { dictationModelControls } from "./model-controls";
 import { createDictationSession, type DictationFailureKind } from "./session";
@@ -101,7 +102,7 @@ export function useComposerDictation(field: DictatedField) {
       if (document.hidden) void session.finish();
     };
     const cancelByKey = (event: KeyboardEvent) => {
-      if (event.key !== "Escape") return;
+      if (pressedKey(event) !== "Escape") return;
       event.preventDefault();
       event.stopImmediatePropagation();
       session.cancel();

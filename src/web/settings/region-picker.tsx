@@ -6,6 +6,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { saveRegion } from "../stores/region-record";
 import { trackUsage } from "../telemetry/usage";
 import { ComboboxInput } from "../ui/field";
+import { pressedKey } from "../ui/keys";
 import { TriggerChevron } from "../ui/menu";
 import { useReadOnly } from "../ui/read-only";
 import { settingsSaveToast } from "./save-notice";
@@ -65,15 +66,16 @@ export function RegionPicker() {
     settingsSaveToast(isSaved);
   }
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === "Tab") return setQuery(null);
-    const step = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : null;
-    const isHandled = step !== null || (isOpen && (event.key === "Escape" || event.key === "Enter"));
+    const key = pressedKey(event);
+    if (key === "Tab") return setQuery(null);
+    const step = key === "ArrowDown" ? 1 : key === "ArrowUp" ? -1 : null;
+    const isHandled = step !== null || (isOpen && (key === "Escape" || key === "Enter"));
     if (!saving && !isHandled) return;
     event.preventDefault();
     event.stopPropagation();
     if (saving) return;
-    if (event.key === "Escape") setQuery(null);
-    else if (event.key === "Enter") void choose(active);
+    if (key === "Escape") setQuery(null);
+    else if (key === "Enter") void choose(active);
     else if (!isOpen) open(SYSTEM);
     else if (step) setActive(nextRegion([SYSTEM, ...found.map(({ value }) => value)], active, step));
   };

@@ -15,6 +15,7 @@ import { AlertLine } from "../ui/dialog";
 import { focusElement } from "../ui/focus";
 import { Icon } from "../ui/icon";
 import type { IconName } from "../ui/icons";
+import { pressedKey } from "../ui/keys";
 import { NavLink } from "../ui/nav-link";
 import { SettingsDialogRow } from "../ui/settings-dialog";
 import {
@@ -335,7 +336,7 @@ function WebAccessReplacementConfirm({ runtime, onAnswer }: ReplacementProps) {
     <div
       className="flex flex-col gap-space-12"
       onKeyDown={(event) => {
-        if (event.key !== "Escape") return;
+        if (pressedKey(event) !== "Escape") return;
         event.preventDefault();
         event.stopPropagation();
         onAnswer(false);

@@ -2,6 +2,7 @@ import { type KeyboardEvent, type MouseEvent, type ReactNode, useRef, useState }
 import { createPortal, flushSync } from "react-dom";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { trackUsage } from "../telemetry/usage";
+import { pressedKey } from "./keys";
 import { POPUP_CLASSES } from "./menu";
 import { type MenuEntry, MenuItems } from "./menu-items";
 import { MenuPopup, moveFocus, type Point } from "./menu-popup";
@@ -65,7 +66,7 @@ export function useContextMenu(contentOf: (row: HTMLElement) => ContextMenuConte
             event.stopPropagation();
             // The menu has to be gone, and focus back, before the browser moves focus on from there.
             if (event.key === "Tab") flushSync(close);
-            else if (event.key === "Escape") {
+            else if (pressedKey(event) === "Escape") {
               event.preventDefault();
               close();
             } else if (moveFocus(popup.current, event.key)) event.preventDefault();

@@ -12,6 +12,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { Button } from "./button";
 import { focusElement, trapTabKey } from "./focus";
 import { Icon } from "./icon";
+import { pressedKey } from "./keys";
 import { noteOpenDialog } from "./top-layer";
 
 const WIDTHS = { default: "w-dialog", lg: "w-dialog-lg", wide: "w-dialog-wide" } as const;
@@ -68,7 +69,8 @@ export function DialogFrame({
     if (event.defaultPrevented || event.key !== "Escape") return;
     event.preventDefault();
     event.stopPropagation();
-    onCancel();
+    // The browser would close the dialog also for a key that only cancels a half-typed character.
+    if (pressedKey(event) !== null) onCancel();
   };
   /** Other ways to cancel, such as a phone's back gesture. A file choice inside the dialog sends this event too. */
   const cancelBySystem = (event: SyntheticEvent<HTMLDialogElement>) => {

@@ -11,6 +11,7 @@ import {
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { trackUsage } from "../telemetry/usage";
 import { Icon } from "./icon";
+import { pressedKey } from "./keys";
 import { useReadOnly } from "./read-only";
 import { Select } from "./select";
 import type { ChoiceTracking } from "./track-choice";
@@ -202,7 +203,7 @@ export function SearchField({
         aria-describedby={errorId}
         onChange={({ target }) => onChange(target.value)}
         onKeyDown={(event) => {
-          if (event.key !== "Escape" || !clearOnEscape || value === "") return;
+          if (pressedKey(event) !== "Escape" || !clearOnEscape || value === "") return;
           // Around the field there may be a dialog, which the browser itself would close.
           event.preventDefault();
           event.stopPropagation();

@@ -59,6 +59,20 @@ describe("dialogs", () => {
     expect(await focused().textContent()).toBe("form");
   });
 
+  it("leave Escape to a half-typed character", async () => {
+    await open(["dialogs"]);
+    await button(page, "confirm").click();
+    const dialog = page.getByRole("dialog");
+    await dialog.evaluate((element) => element.appendChild(document.createElement("input")).focus());
+    const input = await page.context().newCDPSession(page);
+    await input.send("Input.imeSetComposition", { text: "に", selectionStart: 1, selectionEnd: 1 });
+    await press("Escape");
+    expect(await dialog.count()).toBe(1);
+    await input.send("Input.insertText", { text: "に" });
+    await press("Escape");
+    await dialog.waitFor({ state: "detached" });
+  });
+
   it("stay for as long as their owner wants, however often they are cancelled", async () => {
     await openStandingStill("dialogs");
     const cancel = async (times: number) => {

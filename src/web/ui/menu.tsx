@@ -14,6 +14,7 @@ import { trackUsage } from "../telemetry/usage";
 import { BaseButton } from "./button";
 import { Icon } from "./icon";
 import type { IconName } from "./icons";
+import { pressedKey } from "./keys";
 import { MENU_NOTE_CLASSES, type MenuEntry, MenuItems, MenuNote, MenuSeparator } from "./menu-items";
 import { type MenuPlacement, MenuPopup, moveFocus, type Point } from "./menu-popup";
 
@@ -99,7 +100,7 @@ export function DropdownMenu(props: DropdownMenuProps) {
     if (!open) return;
     // The menu has to be gone, and focus back, before the browser or a dialog moves focus on from there.
     if (event.key === "Tab") flushSync(() => setOpen(false));
-    else if (event.key === "Escape") {
+    else if (pressedKey(event) === "Escape") {
       event.preventDefault();
       setOpen(false);
     } else if (moveFocus(popup.current, event.key)) event.preventDefault();

@@ -2,6 +2,7 @@ import { type ReactNode, useId, useState } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { trackUsage } from "../telemetry/usage";
 import type { IconName } from "./icons";
+import { pressedKey } from "./keys";
 import { useReadOnly } from "./read-only";
 import { SettingsRow } from "./settings-row";
 
@@ -121,7 +122,7 @@ function Explained({ labelId, id, text, children }: ExplainedProps) {
       onFocus={() => setFocused(true)}
       onBlur={() => setFocused(false)}
       onKeyDown={(event) => {
-        if (event.key !== "Escape" || !(pointed || focused)) return;
+        if (pressedKey(event) !== "Escape" || !(pointed || focused)) return;
         // The first Escape belongs to the tooltip, the next to what is around it.
         event.preventDefault();
         event.stopPropagation();

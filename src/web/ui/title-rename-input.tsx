@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from "react";
+import { pressedKey } from "./keys";
 
 interface TitleRenameInputProps {
   readonly label: string;
@@ -37,10 +38,11 @@ export function TitleRenameInput(props: TitleRenameInputProps) {
       onChange={(event) => setTyped(event.target.value)}
       onBlur={() => end(commit)}
       onKeyDown={(event) => {
-        if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+        const key = pressedKey(event);
+        if (key !== "Enter" && key !== "Escape") return;
         event.preventDefault();
         onEndKey?.();
-        end(event.key === "Enter" ? commit : onCancel);
+        end(key === "Enter" ? commit : onCancel);
       }}
       className={`min-w-0 rounded-md border border-strong bg-surface px-space-6 text-primary pointer-coarse:text-field-touch ${className}`}
     />

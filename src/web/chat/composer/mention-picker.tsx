@@ -11,6 +11,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { type coworkersStore, useCoworkers } from "../../stores/records";
 import { Avatar } from "../../ui/avatar";
 import { BaseButton } from "../../ui/button";
+import { pressedKey } from "../../ui/keys";
 import { MENU_NOTE_CLASSES, MenuNote } from "../../ui/menu-items";
 import { initialOf } from "../../ui/page-classes";
 import { CallableInput, type CallableProps } from "./callable-input";
@@ -83,13 +84,14 @@ export function MentionPicker({ mentions, memberIds, lead, onChange, ...composer
   });
 
   const handleKey = (event: KeyboardEvent) => {
-    if (!query || event.nativeEvent.isComposing) return;
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const key = pressedKey(event);
+    if (!query || key === null) return;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     if (step !== undefined) {
       const last = Math.max(options.length - 1, 0);
       setActiveIndex((index) => Math.max(0, Math.min(last, Math.min(index, last) + step)));
-    } else if (event.key === "Escape") setDismissed(true);
-    else if (event.key !== "Enter" || event.ctrlKey || event.metaKey || event.shiftKey) return;
+    } else if (key === "Escape") setDismissed(true);
+    else if (key !== "Enter" || event.ctrlKey || event.metaKey || event.shiftKey) return;
     else if (active) choose(active);
     event.preventDefault();
     event.stopPropagation();

@@ -3,6 +3,7 @@ import { useStableCallback } from "../../hooks/stable-callback";
 import { useStoreSelector } from "../../hooks/use-store";
 import { settingsStore } from "../../stores/records";
 import { trackUsage } from "../../telemetry/usage";
+import { pressedKey } from "../../ui/keys";
 import { useCompactHeader } from "../../ui/page-chrome";
 
 /** What Enter alone does in a message box. */
@@ -19,12 +20,8 @@ type EnterPress = Pick<KeyboardEvent, "key" | "keyCode" | "shiftKey" | "ctrlKey"
   readonly nativeEvent: Pick<KeyboardEvent["nativeEvent"], "isComposing" | "repeat">;
 };
 
-/** What an input method gets to see while it composes, also after the browser says that it is done. */
-const COMPOSING_KEY_CODE = 229;
-
 export function isSendKey(press: EnterPress, mode: EnterKeyMode): boolean {
-  const { isComposing, repeat } = press.nativeEvent;
-  if (press.key !== "Enter" || isComposing || press.keyCode === COMPOSING_KEY_CODE || repeat) return false;
+  if (pressedKey(press) !== "Enter" || press.nativeEvent.repeat) return false;
   return press.ctrlKey || press.metaKey || (mode === "send" && !press.shiftKey);
 }
 

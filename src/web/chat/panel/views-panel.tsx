@@ -1,5 +1,6 @@
 import { type ReactNode, Suspense, useEffect, useMemo, useState } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
+import { pressedKey } from "../../ui/keys";
 import { lazyComponent } from "../../ui/lazy-component";
 import { useViewsPanel, type ViewsPanel, ViewsPanelContext } from "../views/panel/context";
 import { useDraftGuards, useOpenViews, useViewSources } from "./open-views";
@@ -137,7 +138,7 @@ export function usePanelEscape(panel: ViewsPanel | null, onEscape: (() => void) 
   useEffect(() => {
     if (!isWanted) return;
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || event.isComposing || event.key !== "Escape") return;
+      if (event.defaultPrevented || pressedKey(event) !== "Escape") return;
       event.preventDefault();
       act();
     };

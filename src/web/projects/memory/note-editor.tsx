@@ -1,4 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
+import { pressedKey } from "../../ui/keys";
 import { useReadOnly } from "../../ui/read-only";
 
 interface MemoryNoteEditorProps {
@@ -39,7 +40,7 @@ export function MemoryNoteEditor(props: MemoryNoteEditorProps) {
         readOnly={disabled}
         onChange={({ target }) => onChange(target.value.replace(/\s*[\r\n]+\s*/g, " "))}
         onKeyDown={(event) => {
-          if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+          if (pressedKey(event) !== "Enter") return;
           event.preventDefault();
           onSave?.();
         }}

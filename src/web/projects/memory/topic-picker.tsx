@@ -1,6 +1,7 @@
 import { MemoryEditSchema } from "@mivo/shared/runtime/project-memory";
 import { useRef, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
+import { pressedKey } from "../../ui/keys";
 import { DropdownMenu } from "../../ui/menu";
 
 interface MemoryTopicPickerProps {
@@ -74,9 +75,10 @@ function TopicNameInput({ onEnd }: { readonly onEnd: (name: string | null) => vo
       onChange={({ target }) => setName(target.value)}
       onBlur={() => end(topicOf(name))}
       onKeyDown={(event) => {
-        if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+        const key = pressedKey(event);
+        if (key !== "Enter" && key !== "Escape") return;
         event.preventDefault();
-        end(event.key === "Enter" ? topicOf(name) : null);
+        end(key === "Enter" ? topicOf(name) : null);
       }}
       className="h-control-sm w-aside min-w-0 max-w-full rounded-full border border-control bg-surface px-space-12 text-primary text-small pointer-coarse:text-field-touch"
     />

@@ -5,6 +5,7 @@ import { type CurrentRoute, subscribeRoute } from "../../router/router";
 import { findChat } from "../../stores/records";
 import { BaseButton, IconButton } from "../../ui/button";
 import { Icon } from "../../ui/icon";
+import { pressedKey } from "../../ui/keys";
 import { MascotMark } from "../../ui/mascot/pictures";
 import { initialOf } from "../../ui/page-classes";
 import { PortalSlot } from "../notice-slot";
@@ -143,7 +144,7 @@ function ProjectPopover({ project, route, tile, onClose }: ProjectPopoverProps) 
     });
     // The focus may still be on the tile, or anywhere else.
     const closeByKey = (event: KeyboardEvent) => {
-      if (event.key !== "Escape" || event.defaultPrevented) return;
+      if (pressedKey(event) !== "Escape" || event.defaultPrevented) return;
       event.preventDefault();
       close();
       tileNow()?.focus();

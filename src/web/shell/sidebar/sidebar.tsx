@@ -6,6 +6,7 @@ import { useDraftIds } from "../../stores/drafts";
 import { BaseButton } from "../../ui/button";
 import { trapTabKey } from "../../ui/focus";
 import { useKeptFocus } from "../../ui/kept-focus";
+import { pressedKey } from "../../ui/keys";
 import { SidebarPanel } from "./panel";
 import { SidebarRail } from "./rail";
 import { SidebarResizeFrame } from "./resize";
@@ -42,7 +43,7 @@ function SidebarFrame({ expanded, overlay, ...look }: SidebarProps) {
   if (!overlay) return <SidebarResizeFrame>{panel}</SidebarResizeFrame>;
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     trapTabKey(event);
-    if (event.key === "Escape" && !event.defaultPrevented) look.onToggle();
+    if (pressedKey(event) === "Escape" && !event.defaultPrevented) look.onToggle();
   };
   return (
     <>

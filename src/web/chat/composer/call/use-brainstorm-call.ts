@@ -6,6 +6,7 @@ import { useEffect, useState } from "react";
 import { useStableCallback } from "../../../hooks/stable-callback";
 import { joinTexts } from "../../../stores/draft";
 import type { SendOptions } from "../../../stores/message";
+import { pressedKey } from "../../../ui/keys";
 import { showErrorToast } from "../../../ui/toasts";
 import { bindBrainstormLoop } from "../../../voice/bind-loop";
 import { coworkerReplyLocale, isInsideOverlay, watchSessionForVoice } from "../../../voice/chat-adapters";
@@ -128,7 +129,7 @@ function endsWithPage(loop: BrainstormLoop, end: () => void): () => void {
     if (document.hidden) end();
   };
   const press = (event: KeyboardEvent) => {
-    if (event.key !== "Escape" || event.defaultPrevented) return;
+    if (pressedKey(event) !== "Escape" || event.defaultPrevented) return;
     if (isInsideOverlay(event.target) || isInsideOverlay(document.activeElement)) return;
     event.preventDefault();
     event.stopImmediatePropagation();

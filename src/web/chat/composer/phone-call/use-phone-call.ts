@@ -2,6 +2,7 @@ import type { PhoneCallMode } from "@mivo/shared/phone/protocol";
 import { useEffect, useState } from "react";
 import { useStableCallback } from "../../../hooks/stable-callback";
 import { useStore } from "../../../hooks/use-store";
+import { pressedKey } from "../../../ui/keys";
 import { isInsideOverlay } from "../../../voice/chat-adapters";
 import { pendingPhoneCall } from "../../../voice/phone-call/availability";
 import type { PhoneHost } from "../../../voice/phone-call/host";
@@ -74,7 +75,7 @@ function endWithPage(controls: PhoneCallControls): () => void {
 
 function endWithEscape(controls: PhoneCallControls): () => void {
   const press = (event: KeyboardEvent) => {
-    if (event.key !== "Escape" || event.defaultPrevented) return;
+    if (pressedKey(event) !== "Escape" || event.defaultPrevented) return;
     if (isInsideOverlay(event.target) || isInsideOverlay(document.activeElement)) return;
     event.preventDefault();
     event.stopImmediatePropagation();

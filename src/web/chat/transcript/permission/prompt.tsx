@@ -4,6 +4,7 @@ import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../../../ui/button";
 import { Disclosure, RawText } from "../../../ui/disclosure";
 import { Icon } from "../../../ui/icon";
 import { useKeptFocus } from "../../../ui/kept-focus";
+import { pressedKey } from "../../../ui/keys";
 import { NavLink } from "../../../ui/nav-link";
 import { ShieldNote } from "../../../ui/shield-note";
 import { unsentInstructions } from "../unsent-answers";
@@ -116,7 +117,7 @@ export function InsteadReply({ action, disabled = false }: InsteadReplyProps) {
     if (instructions !== "" && !disabled) action.onSend(instructions);
   };
   const sendOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    if (pressedKey(event) !== "Enter") return;
     event.preventDefault();
     send();
   };
