@@ -1,9 +1,8 @@
 import { type RecordOwner, recordOwner } from "@mivo/shared/records/owner-scope";
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { accountTools } from "@mivo/shared/runtime/protocol/tools/account";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import { reportTo } from "../process/errors";
-import type { RuntimeTools } from "../runtime/client";
 
 // The Runtime keeps whose account is used on this computer, for all that work with it.
 
@@ -20,7 +19,7 @@ interface LocalAccountClient {
   folders(projection: "open" | "work"): Promise<readonly string[]>;
 }
 
-export function createLocalAccountClient(tools: RuntimeTools): LocalAccountClient {
+export function createLocalAccountClient(tools: RuntimeCaller): LocalAccountClient {
   /** A new object for each selection, so that an answer to an older one is known as such. */
   let selection: { readonly account: RecordOwner | null } | undefined;
   let synced: Promise<void> = Promise.resolve();
@@ -28,10 +27,10 @@ export function createLocalAccountClient(tools: RuntimeTools): LocalAccountClien
   const sync = createCoalescedRun(async () => {
     const current = selection;
     if (!current) return;
-    const read = await callRuntimeTool(tools, local_account, { action: { kind: "read" } });
+    const read = await tools.call(local_account, { action: { kind: "read" } });
     if (!read.ok || !("version" in read.data.result) || selection !== current) return;
     const { version } = read.data.result;
-    await callRuntimeTool(tools, local_account, {
+    await tools.call(local_account, {
       action: { kind: "select", account: current.account, if_version: version },
     });
   }, reportTo("main.account.request"));
@@ -51,7 +50,7 @@ export function createLocalAccountClient(tools: RuntimeTools): LocalAccountClien
       await synced;
       if (!current?.account || selection !== current) return [];
       const action = { kind: "folders", account: current.account, projection } as const;
-      const answer = await callRuntimeTool(tools, local_account, { action });
+      const answer = await tools.call(local_account, { action });
       if (!answer.ok || !("folders" in answer.data.result) || selection !== current) return [];
       return answer.data.result.folders;
     },

@@ -1,6 +1,7 @@
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import { expect, it, vi } from "vitest";
 import { createScheduleAccountWriter } from "./schedule-account";
 
@@ -10,13 +11,13 @@ it("tells the Runtime whose tasks may run, and again after each reconnect", asyn
   let reconnected = () => {};
   const write = createScheduleAccountWriter(
     {
-      tools: {
+      tools: callerOver({
         connectionEpoch: () => 0,
         async callTool({ arguments: { account } }) {
           told.push(account);
           return { structuredContent: { ok: true } };
         },
-      },
+      }),
       listen(listener) {
         reconnected = () => listener(null);
       },

@@ -1,6 +1,5 @@
 import { join } from "node:path";
 import type { Account } from "@mivo/shared/account/contract";
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { accountTools } from "@mivo/shared/runtime/protocol/tools/account";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import { reportMainError } from "../process/errors";
@@ -28,7 +27,7 @@ export function createScheduleAccountWriter(
     const current = connection;
     if (text === undefined || (accepted?.text === text && accepted.connection === current)) return;
     const account = JSON.parse(text);
-    const result = await callRuntimeTool(tools, accountTools.schedule_account, { account });
+    const result = await tools.call(accountTools.schedule_account, { account });
     if (!result.ok) throw result.cause ?? new Error(result.error.message);
     accepted = { text, connection: current };
   }, report);

@@ -1,8 +1,6 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import { REGION_LOCALE_TAGS } from "@mivo/shared/i18n/region-tags";
-import { runtimeErrorFromResult } from "@mivo/shared/runtime/calling/call-failure";
 import { accountTools } from "@mivo/shared/runtime/protocol/tools/account";
-import { toolRequest } from "@mivo/shared/runtime/protocol/tools/define";
 import { reportMainError } from "../process/errors";
 import { writeLogLine } from "../process/log";
 import type { RecordsRuntime } from "../runtime/records-runtime";
@@ -91,12 +89,11 @@ export function publishSystemLocale(
   systemLocale: string,
 ): void {
   const publish = async () => {
-    const { app_system_locale } = accountTools;
-    const result = await tools.callTool(toolRequest(app_system_locale, { system_locale: systemLocale }));
-    if (result.isError) throw new Error(runtimeErrorFromResult(result)?.message);
-    app_system_locale.output().parse(result.structuredContent);
+    const locale = { system_locale: systemLocale };
+    const result = await tools.call(accountTools.app_system_locale, locale, { deferRefusalReport: true });
+    if (!result.ok) reportMainError(result.cause, { site: "main.system-region" });
   };
   listen((change) => {
-    if (!change) publish().catch((error) => reportMainError(error, { site: "main.system-region" }));
+    if (!change) void publish();
   });
 }

@@ -1,4 +1,4 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { BrowserEntry, BrowserRef } from "@mivo/shared/runtime/computer-use";
 import { computerUseTools } from "@mivo/shared/runtime/protocol/tools/computer-use";
 import type {
@@ -7,7 +7,6 @@ import type {
   ToolArgumentsOf,
   ToolOutput,
 } from "@mivo/shared/runtime/protocol/tools/define";
-import type { RuntimeTools } from "../runtime/client";
 
 /** A little longer than the person has for an answer. */
 const CALL_LIMIT_MS = 130_000;
@@ -16,7 +15,7 @@ const { app_computer_use } = computerUseTools;
 
 /** Asks the Runtime, which decides who may use the computer and which browsers. Where it does not answer, nobody may. */
 export function createComputerUseControl() {
-  let runtime: { readonly tools: RuntimeTools; readonly proof: () => string | undefined } | undefined;
+  let runtime: { readonly tools: RuntimeCaller; readonly proof: () => string | undefined } | undefined;
 
   async function ask<Tool extends RuntimeTool>(
     tool: Tool,
@@ -26,12 +25,12 @@ export function createComputerUseControl() {
     if (!runtime || proof === undefined) return null;
     const given = { ...args, proof } as unknown as ToolArgumentsOf<Tool> &
       NoOtherArguments<ToolArgumentsOf<Tool>, Tool>;
-    const result = await callRuntimeTool(runtime.tools, tool, given, { timeout: CALL_LIMIT_MS });
+    const result = await runtime.tools.call(tool, given, { timeout: CALL_LIMIT_MS });
     return result.ok ? (result.data as ToolOutput<Tool>) : null;
   }
 
   return {
-    bind(tools: RuntimeTools, proof: () => string | undefined): void {
+    bind(tools: RuntimeCaller, proof: () => string | undefined): void {
       runtime = { tools, proof };
     },
     /** Whether the person is yet to be told in a chat what the coworker may do. */

@@ -2,13 +2,12 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { computerUsePushes, computerUseRequests } from "@mivo/shared/bridge/requests/computer-use";
 import { LOCALES, type Locale } from "@mivo/shared/i18n/locales";
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { pushTo, registerChannel } from "../app/request-channel";
 import type { DesktopHost, HostWindow, MessageOptions } from "../host";
 import { reportMainError } from "../process/errors";
-import type { RuntimeTools } from "../runtime/client";
 import type { StopSequence } from "../runtime/metadata-broker";
 import { allocatePrivateEndpoint, type PrivateEndpoint } from "../runtime/private-endpoint";
 import { type CuaBroker, startCuaBroker } from "./broker";
@@ -65,7 +64,7 @@ export function createComputerUseHost(options: HostOptions) {
   const [firstLanguage] = enabled ? app.preferredLanguages() : [];
   let locale: Locale = LOCALES.find((known) => known === firstLanguage) ?? "en";
   let prompts = new AbortController();
-  let runtime: RuntimeTools | undefined;
+  let runtime: RuntimeCaller | undefined;
 
   const text = computerUseTexts(() => locale);
   const control = createComputerUseControl();
@@ -189,7 +188,7 @@ export function createComputerUseHost(options: HostOptions) {
   });
 
   const sign = createUseSign(notifications, text, (session_id) => {
-    if (runtime) void callRuntimeTool(runtime, sessionTools.cancel, { session_id, origin: "person" });
+    if (runtime) void runtime.call(sessionTools.cancel, { session_id, origin: "person" });
   });
 
   const endPrompts = () => {
@@ -204,7 +203,7 @@ export function createComputerUseHost(options: HostOptions) {
     requestSetupPermission: driver.requestSetupPermission,
     loadPasswordFocus: async (): Promise<() => FocusedElement | null> =>
       focusedElementReader(platform, loadNativeInterface(resourceFolder)),
-    bindControl(tools: RuntimeTools, proof: () => string | undefined): void {
+    bindControl(tools: RuntimeCaller, proof: () => string | undefined): void {
       runtime = tools;
       control.bind(tools, proof);
     },
@@ -237,7 +236,7 @@ export interface DesktopComputerUse {
   readonly resume: () => Promise<void>;
   /** Whenever a window gains focus: the person may have changed something outside Mivo. */
   readonly retry: () => void;
-  readonly bindRuntime: (tools: RuntimeTools) => void;
+  readonly bindRuntime: (tools: RuntimeCaller) => void;
   readonly brokerEndpoint: (PrivateEndpointAddress & { readonly provider: true }) | undefined;
 }
 

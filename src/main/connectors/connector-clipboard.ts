@@ -6,19 +6,18 @@ import {
   StoredConnectorSchema,
 } from "@mivo/shared/connectors/credentials";
 import type { ConnectorStoreRequest } from "@mivo/shared/connectors/store";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { connectorTools } from "@mivo/shared/runtime/protocol/tools/connectors";
-import { toolRequest } from "@mivo/shared/runtime/protocol/tools/define";
 import { z } from "zod";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { reportMainError } from "../process/errors";
-import type { RuntimeTools } from "../runtime/client";
 
 const MAX_CHARACTERS = 4096;
 const CAPTURE_MS = 60_000;
 
 export interface ConnectorClipboardDeps {
-  readonly tools: Pick<RuntimeTools, "callTool">;
+  readonly tools: RuntimeCaller;
   /** Keeps a value out of all reports from now on. */
   readonly rememberSecret: (value: string) => void;
   readonly readClipboard: () => string;
@@ -68,10 +67,11 @@ export function registerConnectorClipboardIpc(channels: HostChannels, deps: Conn
 
     if (held) held.isSaving = true;
     try {
-      const call = toolRequest(connectorTools.runtime_admin.connector_store, { connector });
-      const { isError, structuredContent } = await deps.tools.callTool(call);
-      const reply = StoreReplySchema.safeParse(structuredContent).data;
-      if (isError || !reply) return false;
+      const { connector_store } = connectorTools.runtime_admin;
+      const stored = await deps.tools.call(connector_store, { connector }, { deferRefusalReport: true });
+      if (!stored.ok) throw stored.cause;
+      const reply = StoreReplySchema.safeParse(stored.data).data;
+      if (!reply) return false;
       if (held && captures.get(page) === held) drop(page);
       return request.receipt ? reply.result.entry : true;
     } finally {

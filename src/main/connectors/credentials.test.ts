@@ -1,7 +1,7 @@
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { ToolResult } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type ToolResult } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { observeHandledErrors } from "../process/errors";
 import { setLogLineSink } from "../process/log";
@@ -50,12 +50,12 @@ function serve(answer: (args: Record<string, unknown>) => ToolResult | Promise<T
         records: id === "p1" ? [{ table: "projects", id, value: {} } as never] : [],
       }),
     },
-    tools: {
+    tools: callerOver({
       async callTool(request) {
         calls.push(request.arguments as Record<string, unknown>);
         return answer(request.arguments as Record<string, unknown>);
       },
-    },
+    }),
     command,
     run: createProcessRunner({ PATH: process.env.PATH }, { logger: { debug() {}, warn() {} } }),
     rememberSecret,

@@ -7,21 +7,20 @@ import {
   SecretIntakeResultSchema,
 } from "@mivo/shared/connectors/credentials";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
-import { runtimeErrorFromResult, toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import { connectorTools } from "@mivo/shared/runtime/protocol/tools/connectors";
-import { toolRequest } from "@mivo/shared/runtime/protocol/tools/define";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { reportMainError } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";
-import type { RuntimeTools } from "../runtime/client";
 
 const WRITE_TIMEOUT_MS = 30_000;
 
 export interface ProjectSecretsDeps {
   /** The account's records. */
   readonly database: Pick<OwnerRecordStore, "get">;
-  readonly tools: Pick<RuntimeTools, "callTool">;
+  readonly tools: RuntimeCaller;
   /** The Runtime's command-line tool. */
   readonly command: string;
   readonly run: ProcessRunner;
@@ -34,9 +33,6 @@ type ChangeRequest = Exclude<ProjectSecretsRequest, { readonly action: "list" }>
 
 const refused: ProjectSecretsReply = { ok: false, error: "refused" };
 
-/** A refusal by the Runtime, told apart from everything that went wrong. */
-class SecretsForbidden extends Error {}
-
 export function registerProjectSecretsIpc(channels: HostChannels, deps: ProjectSecretsDeps): void {
   registerChannel(channels, connectorRequests.projectSecrets, {
     refuse(): ProjectSecretsReply {
@@ -48,7 +44,7 @@ export function registerProjectSecretsIpc(channels: HostChannels, deps: ProjectS
         if (!(await hasProject(deps, request.projectId))) return refused;
         return await serve(deps, request);
       } catch (error) {
-        if (error instanceof SecretsForbidden || toRuntimeError(error).code === "forbidden") return refused;
+        if (toRuntimeError(error).code === "forbidden") return refused;
         // What went wrong may quote the value or its name: only the fact is reported.
         const report = new Error("Project secrets operation failed");
         reportMainError(report, { site: "main.project-secrets.operation" });
@@ -129,7 +125,7 @@ async function callRuntime(
   project_secret: ProjectSecretsProtocol,
 ): Promise<unknown> {
   const { configure_project_secret } = connectorTools.runtime_admin;
-  const result = await tools.callTool(toolRequest(configure_project_secret, { project_secret }));
-  if (result.isError && runtimeErrorFromResult(result)?.code === "forbidden") throw new SecretsForbidden();
-  return result.structuredContent;
+  const result = await tools.call(configure_project_secret, { project_secret }, { deferRefusalReport: true });
+  if (!result.ok) throw result.cause;
+  return result.data;
 }

@@ -1,17 +1,17 @@
 import type { FolderReply, OpenFolderReply, PickDocumentsReply } from "@mivo/shared/bridge/folders";
 import { folderRequests } from "@mivo/shared/bridge/requests/folders";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { AccountRecords } from "../account/roots-database";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostShell } from "../host";
 import { type MainReportContext, reportMainError } from "../process/errors";
-import type { RuntimeTools } from "../runtime/client";
 import { describePickedPaths, statFolder } from "./describe";
 import type { Picker } from "./dialogs";
 import { listScratchFolders } from "./scratch";
 
 interface FolderChannelsOptions {
   readonly channels: HostChannels;
-  readonly tools: RuntimeTools;
+  readonly tools: RuntimeCaller;
   readonly runtimeDirectory: string;
   readonly database: Pick<AccountRecords, "networkFolder" | "openableFolders">;
   readonly picker: Picker;

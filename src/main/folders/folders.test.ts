@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Channel } from "@mivo/shared/bridge/channels";
-import type { ToolResult } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type ToolResult } from "@mivo/shared/runtime/calling/call";
 import type { ToolArguments } from "@mivo/shared/runtime/calling/history-provenance";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
@@ -40,14 +40,14 @@ beforeEach(async () => {
   [chosen, dialogs, opened, reported, toolCalls, reloads] = [null, [], [], [], [], 0];
   observeHandledErrors(async (_, { site }) => void reported.push(site));
   answers = { workspace_grant: ({ folder }: { folder: string }) => ({ folder, changed: true }) };
-  const tools = {
+  const tools = callerOver({
     connectionEpoch: () => 0,
     async callTool({ name, arguments: args = {} }: { name: string; arguments?: ToolArguments }) {
       toolCalls.push([name, args]);
       const answer = answers[name]?.(args as never);
       return (answer ? { structuredContent: answer } : { isError: true, content: [] }) as ToolResult;
     },
-  };
+  });
 
   const { channels, call: request } = testChannels();
   call = request;

@@ -4,12 +4,11 @@ import { isAbsolute, relative } from "node:path";
 import type { DocumentsFolderReply, FolderReply } from "@mivo/shared/bridge/folders";
 import { isUnsafeWindowsPath } from "@mivo/shared/bridge/local-path";
 import { folderRequests } from "@mivo/shared/bridge/requests/folders";
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { isMissingFileError, reportMainError } from "../process/errors";
-import type { RuntimeTools } from "../runtime/client";
 import { refreshMachinePolicy } from "../runtime/machine-policy";
 import { type FolderRefusal, reportedAsUnreadable, statFolder } from "./describe";
 import { ensureGrantKey, GRANT_KEY_FILE } from "./grant-key";
@@ -21,7 +20,7 @@ import { NetworkFolderError, resolveLocalPath, walkSymlinks } from "./links";
 type GrantWorkspace = (source: "picker" | "documents", folder: string) => Promise<string>;
 
 export const createWorkspaceGrant =
-  (runtimeDirectory: string, tools: RuntimeTools, rootsReloaded: () => void): GrantWorkspace =>
+  (runtimeDirectory: string, tools: RuntimeCaller, rootsReloaded: () => void): GrantWorkspace =>
   async (source, folder) => {
     const key = await ensureGrantKey(runtimeDirectory).catch((cause) => {
       const advice = `Repair or remove ${GRANT_KEY_FILE} in the app Runtime directory, then retry the folder selection`;
@@ -32,7 +31,7 @@ export const createWorkspaceGrant =
       .update(JSON.stringify([source, folder, at]))
       .digest("hex");
     const grant = { source, folder, at, proof };
-    const result = await callRuntimeTool(tools, folderTools.workspace_grant, grant);
+    const result = await tools.call(folderTools.workspace_grant, grant);
     if (!result.ok) throw new Error("Runtime refused the verified folder", { cause: result.cause });
     const granted = result.data.folder;
     if (relative(folder, granted) !== "") throw new Error("Runtime returned another folder");
@@ -71,7 +70,7 @@ export async function grantFolder(
 
 interface FolderGrantsOptions {
   readonly channels: HostChannels;
-  readonly tools: RuntimeTools;
+  readonly tools: RuntimeCaller;
   readonly runtimeDirectory: string;
   /** The Runtime works in other folders than before. */
   readonly rootsReloaded: () => void;
@@ -129,6 +128,6 @@ function registerDocumentsFolderIpc(
 }
 
 /** The page has changed whether coworkers may work without asking; the Runtime reads that anew. */
-function registerAllowYoloIpc(channels: HostChannels, tools: RuntimeTools): void {
+function registerAllowYoloIpc(channels: HostChannels, tools: RuntimeCaller): void {
   registerChannel(channels, folderRequests.allowYolo, { handle: () => refreshMachinePolicy(tools) });
 }

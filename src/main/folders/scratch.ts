@@ -1,19 +1,18 @@
 import { lstat, realpath } from "node:fs/promises";
 import { join } from "node:path";
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { type ChatFolder, folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { isMissingFileError, reportMainError } from "../process/errors";
-import type { RuntimeTools } from "../runtime/client";
 import { NetworkFolderError, resolveLocalPath, walkSymlinks } from "./links";
 
 // Chats outside projects work in folders of their own, which the Runtime makes.
 
 /** The chats' folders that really are what the Runtime says. */
 export async function listScratchFolders(
-  tools: RuntimeTools,
+  tools: RuntimeCaller,
   runtimeDirectory: string,
 ): Promise<readonly string[]> {
-  const result = await callRuntimeTool(tools, folderTools.chat_scratch, { action: "list" });
+  const result = await tools.call(folderTools.chat_scratch, { action: "list" });
   if (!result.ok) return [];
   const begun = result.data.allocations.filter(({ pending }) => !pending);
   const verified = await Promise.all(

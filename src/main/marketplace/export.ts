@@ -11,13 +11,12 @@ import {
   type PublicationToolInput,
   type PublicationToolResult,
 } from "@mivo/shared/marketplace/export";
-import { toolRequest } from "@mivo/shared/runtime/protocol/tools/define";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { marketplaceTools } from "@mivo/shared/runtime/protocol/tools/marketplace";
 import { z } from "zod";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { reportMainError } from "../process/errors";
-import type { RuntimeTools } from "../runtime/client";
 import type { MarketplaceClient } from "./client";
 
 const TOOL_TIMEOUT_MS = 30_000;
@@ -26,7 +25,7 @@ const MAX_TOOL_CALLS = 3;
 
 interface MarketplaceExportOptions {
   readonly owner: () => Promise<MarketplacePublisher | null> | MarketplacePublisher | null;
-  readonly tools: Pick<RuntimeTools, "callTool">;
+  readonly tools: RuntimeCaller;
   readonly marketplace: MarketplaceClient["request"];
 }
 
@@ -51,11 +50,11 @@ export function runMarketplaceExport({
   /** What the running flow of an item answers to others. */
   const flows = new Map<string, "pending" | "busy">();
 
-  const callTool = async (input: PublicationToolInput): Promise<PublicationToolResult> => {
-    const { marketplace_publication } = marketplaceTools;
-    const call = toolRequest(marketplace_publication, input);
-    const { structuredContent } = await tools.callTool(call, { timeout: TOOL_TIMEOUT_MS });
-    return marketplace_publication.output().parse(structuredContent).result;
+  const ask = async (input: PublicationToolInput): Promise<PublicationToolResult> => {
+    const options = { timeout: TOOL_TIMEOUT_MS, deferRefusalReport: true };
+    const answer = await tools.call(marketplaceTools.marketplace_publication, input, options);
+    if (!answer.ok) throw answer.cause;
+    return answer.data.result;
   };
 
   const askMarketplace = async (request: PlatformRequest): Promise<PlatformReply> => {
@@ -78,7 +77,7 @@ export function runMarketplaceExport({
     const caller = { owner: { user_id, organization_id }, host_epoch: epoch };
     let next: PublicationToolInput["request"] = request;
     for (let calls = 0; calls < MAX_TOOL_CALLS; calls++) {
-      const result: PublicationToolResult = await current(callTool({ ...caller, request: next }));
+      const result: PublicationToolResult = await current(ask({ ...caller, request: next }));
       if (result.state !== "platform") return result;
       if (calls === MAX_TOOL_CALLS - 1) break;
       onPlatform();

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { MarketplaceAction } from "@mivo/shared/marketplace/contract";
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { observeHandledErrors } from "../process/errors";
@@ -182,7 +183,7 @@ describe("publishing", () => {
     });
     const marketplace = vi.fn(async () => ({ ok: false, error: "not_found" }) as const);
     return {
-      ...runMarketplaceExport({ owner: () => owner, tools: { callTool }, marketplace }),
+      ...runMarketplaceExport({ owner: () => owner, tools: callerOver({ callTool }), marketplace }),
       callTool,
       marketplace,
     };

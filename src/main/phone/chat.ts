@@ -1,25 +1,25 @@
 import type { ConnectionResult } from "@mivo/shared/bridge/contract";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { refusalOf } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { sendOrSteer } from "@mivo/shared/runtime/protocol/tools";
 import { chatTools } from "@mivo/shared/runtime/protocol/tools/chats";
-import {
-  type NoOtherArguments,
-  type RuntimeTool,
-  type ToolArgumentsOf,
-  type ToolOutput,
-  toolRequest,
+import type {
+  NoOtherArguments,
+  RuntimeTool,
+  ToolArgumentsOf,
+  ToolOutput,
 } from "@mivo/shared/runtime/protocol/tools/define";
 import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { z } from "zod";
-import type { RuntimeTools } from "../runtime/client";
 
 /** What phone calls need of the Runtime. */
 export interface PhoneRuntime {
-  readonly tools: Pick<RuntimeTools, "callTool">;
+  readonly tools: RuntimeCaller;
   readonly connection: () => Promise<ConnectionResult>;
   /** The account that takes calls; null while none with voice is signed in. */
   readonly accountScope: () => string | null;
@@ -50,8 +50,10 @@ export async function readChatForCall(
     tool: Tool,
     given: Given & NoOtherArguments<Given, Tool>,
   ): Promise<ToolOutput<Tool> | null> {
-    const result = await tools.callTool(toolRequest(tool, given), { signal });
-    return result.isError ? null : (tool.output().parse(result.structuredContent) as ToolOutput<Tool>);
+    const answer = await tools.call(tool, given, { signal, deferRefusalReport: true });
+    if (answer.ok) return answer.data;
+    if (refusalOf(answer.cause)) return null;
+    throw answer.cause;
   }
 
   // Refused for the chats of other accounts.

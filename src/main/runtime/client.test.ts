@@ -67,37 +67,39 @@ describe("with a real Runtime", () => {
     const reopened = vi.fn();
     const { client, connect, changed } = open({ reopened });
     const id = newUuidV7();
-    await client.tools.callTool(draft(id));
+    await client.tools.connection.callTool(draft(id));
     await vi.waitFor(() => expect(changed).toHaveBeenCalledWith(expect.objectContaining({ id, version: 1 })));
-    const epoch = client.tools.connectionEpoch();
+    const epoch = client.tools.connection.connectionEpoch?.();
 
     process.kill((await readDaemonRecord(directory))?.pid ?? Number.NaN, "SIGKILL");
     await vi.waitFor(() => expect(reopened).toHaveBeenCalledTimes(2));
     expect(connect).toHaveBeenCalledTimes(2);
-    expect(client.tools.connectionEpoch()).toBeGreaterThan(epoch);
+    expect(client.tools.connection.connectionEpoch?.()).not.toBe(epoch);
     const later = newUuidV7();
-    await client.tools.callTool(draft(later));
+    await client.tools.connection.callTool(draft(later));
     await vi.waitFor(() => expect(changed).toHaveBeenCalledWith(expect.objectContaining({ id: later })));
   });
 
   it("stays open after a refusal, and lists the AI apps", async () => {
     const retired = vi.fn();
     const { client } = open({ retired });
-    await expect(client.tools.callTool({ name: "records_get", arguments: {} })).rejects.toThrow(/collection/);
+    await expect(client.tools.connection.callTool({ name: "records_get", arguments: {} })).rejects.toThrow(
+      /collection/,
+    );
     expect(await mainHarnesses(client.tools, () => 0)()).toHaveProperty("harnesses");
-    expect([retired.mock.calls.length, client.tools.connectionEpoch()]).toEqual([0, 0]);
+    expect([retired.mock.calls.length, client.tools.connection.connectionEpoch?.()]).toEqual([0, 0]);
   });
 
   it("keeps its epoch when a caller's time runs out on an awake computer, and moves it for a lost one", async () => {
     const { client } = open({ schedule: () => () => {} });
-    await client.tools.callTool(draft(newUuidV7()));
+    await client.tools.connection.callTool(draft(newUuidV7()));
     const signal = AbortSignal.abort(new DOMException("time", "TimeoutError"));
-    await expect(client.tools.callTool(draft(newUuidV7()), { signal })).rejects.toMatchObject({
+    await expect(client.tools.connection.callTool(draft(newUuidV7()), { signal })).rejects.toMatchObject({
       name: "TimeoutError",
     });
-    expect(client.tools.connectionEpoch()).toBe(0);
+    expect(client.tools.connection.connectionEpoch?.()).toBe(0);
     client.reconnect();
-    expect(client.tools.connectionEpoch()).toBe(1);
+    expect(client.tools.connection.connectionEpoch?.()).toBe(1);
   });
 });
 
@@ -132,7 +134,7 @@ describe("while there is no Runtime", () => {
     }
     expect(delays).toEqual([1000, 2000, 4000, 8000, 16_000, 30_000, 30_000]);
     const asked = connect.mock.calls.length;
-    const call = client.tools.callTool({ name: "records_list", arguments: {} });
+    const call = client.tools.connection.callTool({ name: "records_list", arguments: {} });
     await expect(call).rejects.toMatchObject({ message: "mivo was not found", code: "runtime_unreachable" });
     expect(connect).toHaveBeenCalledTimes(asked);
     expect(reports[0]).toMatchObject({
@@ -148,7 +150,7 @@ describe("while there is no Runtime", () => {
     });
     const connection = vi.fn().mockReturnValueOnce(first).mockResolvedValue(FAILURE);
     const { client, delays } = open([], { connection });
-    const call = client.tools.callTool({ name: "records_list", arguments: {} });
+    const call = client.tools.connection.callTool({ name: "records_list", arguments: {} });
     client.reconnect();
     await vi.waitFor(() => expect(delays).toHaveLength(1));
     answer(FAILURE);
@@ -158,7 +160,7 @@ describe("while there is no Runtime", () => {
 
   it("is closed once Mivo quits", async () => {
     const { client, delays } = open([], { quitting: () => true });
-    const call = client.tools.callTool({ name: "records_list", arguments: {} });
+    const call = client.tools.connection.callTool({ name: "records_list", arguments: {} });
     await expect(call).rejects.toThrow("main's Runtime client is closed");
     expect(delays).toEqual([]);
   });

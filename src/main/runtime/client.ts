@@ -1,7 +1,9 @@
 import type { Connection, ConnectionResult } from "@mivo/shared/bridge/contract";
 import {
+  callerOver,
   createRuntimeCaller,
   type RuntimeCaller,
+  type RuntimeConnection,
   type ToolRequestOptions,
   type ToolResult,
 } from "@mivo/shared/runtime/calling/call";
@@ -55,11 +57,8 @@ export interface RuntimeClientOptions {
   readonly reopened?: (connection: Connection) => void;
 }
 
-/** What the main process needs of a caller of the Runtime's tools. */
-export type RuntimeTools = Pick<RuntimeCaller, "callTool"> & { connectionEpoch(): number };
-
 export interface RuntimeClient {
-  readonly tools: RuntimeTools;
+  readonly tools: RuntimeCaller;
   /** Gives the present connection up and opens another at once. */
   reconnect(): void;
   close(): Promise<void>;
@@ -68,7 +67,7 @@ export interface RuntimeClient {
 interface OpenClient {
   readonly ticket: number;
   readonly client: Client;
-  readonly caller: RuntimeCaller;
+  readonly connection: RuntimeConnection;
 }
 
 /** One try to open a client. Its stage and deadline say in a report where it failed. */
@@ -155,14 +154,14 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
     enter(attempt, "initialize");
     await connectRuntimeClient(client, createTransport(result, { fetch: guardedFetch(attempt.ticket) }));
     enter(attempt, "subscribe_records");
-    const caller = createRuntimeCaller(client);
-    const subscription = await caller.callTool(toolRequest(recordTools.subscribe_records, {}));
+    const { connection } = createRuntimeCaller(client);
+    const subscription = await connection.callTool(toolRequest(recordTools.subscribe_records, {}));
     if (subscription.isError) throw new Error(runtimeErrorFromResult(subscription)?.message);
     attempt.stage = "other";
     if (!isCurrent(attempt.ticket)) throw cancelled();
     if (stale) throw stale;
 
-    const opened = { ticket: attempt.ticket, client, caller };
+    const opened = { ticket: attempt.ticket, client, connection };
     open = opened;
     opening = undefined;
     backoff.reset();
@@ -279,13 +278,13 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
   // Calling
 
   const callTool = async (
-    request: Parameters<RuntimeCaller["callTool"]>[0],
+    request: Parameters<RuntimeConnection["callTool"]>[0],
     callOptions?: ToolRequestOptions,
   ): Promise<ToolResult> => {
     const used = await openClient();
     const deadline = armDeadline(powerEpoch, callOptions?.timeout ?? DEFAULT_REQUEST_TIMEOUT_MSEC);
     try {
-      return await used.caller.callTool(request, callOptions);
+      return await used.connection.callTool(request, callOptions);
     } catch (error) {
       if (!abortedByCaller(callOptions?.signal)) deadline.markFired();
       const isInterrupted = deadline.interrupted(error);
@@ -299,7 +298,11 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
 
   openInBackground();
   return {
-    tools: { connectionEpoch: () => connectionEpoch, callTool },
+    tools: callerOver({
+      connectionEpoch: () => connectionEpoch,
+      callTool,
+      listTools: async () => (await openClient()).connection.listTools?.(),
+    }),
     reconnect() {
       if (isClosed) return;
       cancelRetry?.();

@@ -1,25 +1,25 @@
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { untilAborted } from "@mivo/shared/runtime/calling/call";
-import { runtimeErrorFromResult } from "@mivo/shared/runtime/calling/call-failure";
-import { toolRequest } from "@mivo/shared/runtime/protocol/tools/define";
 import { harnessTools } from "@mivo/shared/runtime/protocol/tools/harnesses";
-import { noAnswer, type RuntimeTools } from "./client";
+import { noAnswer } from "./client";
 import { createDeadline, type PowerEpoch } from "./deadline";
 
 /** Looking at every installed AI app takes its time. */
 const TIMEOUT_MS = 30_000;
 
-/** Asks the Runtime for the AI apps; with `refresh` it looks at them anew. The answer is unchecked. */
+/** Asks the Runtime for the AI apps; with `refresh` it looks at them anew. */
 export type HarnessLister = (refresh?: boolean) => Promise<unknown>;
 
-export function mainHarnesses(tools: Pick<RuntimeTools, "callTool">, powerEpoch: PowerEpoch): HarnessLister {
+export function mainHarnesses(tools: RuntimeCaller, powerEpoch: PowerEpoch): HarnessLister {
   return async (refresh = false) => {
     const deadline = createDeadline(powerEpoch, TIMEOUT_MS);
     const { signal } = deadline;
     try {
-      const request = toolRequest(harnessTools.list_harnesses, refresh ? { refresh } : {});
-      const result = await untilAborted(tools.callTool(request, { signal }), signal);
-      if (result?.isError) throw new Error(runtimeErrorFromResult(result)?.message);
-      if (result) return result.structuredContent;
+      const given = refresh ? { refresh } : {};
+      const options = { signal, deferRefusalReport: true };
+      const answer = await untilAborted(tools.call(harnessTools.list_harnesses, given, options), signal);
+      if (answer?.ok) return answer.data;
+      if (answer) throw answer.cause;
       throw deadline.interrupted(signal.reason) ? noAnswer(signal.reason) : signal.reason;
     } finally {
       deadline.dispose();

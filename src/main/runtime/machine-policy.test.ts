@@ -1,5 +1,5 @@
 import type { AccountReply } from "@mivo/shared/account/contract";
-import type { ToolResult } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type ToolResult } from "@mivo/shared/runtime/calling/call";
 import type { ToolArguments } from "@mivo/shared/runtime/calling/history-provenance";
 import { expect, it } from "vitest";
 import { createMachinePolicyWriter } from "./machine-policy";
@@ -10,13 +10,13 @@ it("tells the Runtime whose settings count, once for each change and connection"
   let reloaded = true;
   let reopen: RecordListener = () => {};
   const write = createMachinePolicyWriter({
-    tools: {
+    tools: callerOver({
       connectionEpoch: () => 0,
       async callTool({ arguments: args }: { arguments?: ToolArguments }) {
         sent.push(args?.account);
         return { structuredContent: { reloaded } } as ToolResult;
       },
-    },
+    }),
     listen: (listener) => {
       reopen = listener;
     },

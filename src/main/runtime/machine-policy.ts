@@ -1,10 +1,9 @@
 import type { AccountReply } from "@mivo/shared/account/contract";
 import { LOCAL_RECORD_ID, ownerScopedKey } from "@mivo/shared/records/owner-scope";
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { accountTools, type PolicyAccount } from "@mivo/shared/runtime/protocol/tools/account";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import { reportTo } from "../process/errors";
-import type { RuntimeTools } from "./client";
 import type { RecordsRuntime } from "./records-runtime";
 
 // What coworkers may do on this computer stands in the signed-in person's settings. The Runtime reads them itself; it
@@ -13,8 +12,8 @@ import type { RecordsRuntime } from "./records-runtime";
 const { app_machine_policy } = accountTools;
 
 /** Makes the Runtime read the person's settings anew; tells whether it did. */
-export async function refreshMachinePolicy(tools: RuntimeTools): Promise<boolean> {
-  const result = await callRuntimeTool(tools, app_machine_policy.refresh, {});
+export async function refreshMachinePolicy(tools: RuntimeCaller): Promise<boolean> {
+  const result = await tools.call(app_machine_policy.refresh, {});
   return result.ok && result.data.reloaded;
 }
 
@@ -30,7 +29,7 @@ export function createMachinePolicyWriter({
   const send = createCoalescedRun(async () => {
     const account = latest;
     if (account === undefined || account === accepted) return;
-    const result = await callRuntimeTool(tools, app_machine_policy.account, { account });
+    const result = await tools.call(app_machine_policy.account, { account });
     if (result.ok && result.data.reloaded) accepted = account;
   }, reportTo("main.account.request"));
 

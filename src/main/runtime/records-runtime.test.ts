@@ -46,7 +46,10 @@ it("tells listeners of records, and the Runtime of the endpoints at each connect
   expect(taken.sort()).toEqual(["/app/computer-use-host 204", "/app/model-metadata-host 204"]);
 
   const put = (collection: string) =>
-    records.tools.callTool({ name: "records_put", arguments: { collection, id: "r1", value: {} } });
+    records.tools.connection.callTool({
+      name: "records_put",
+      arguments: { collection, id: "r1", value: {} },
+    });
   await put("phone_notice_locale");
   await put("projects");
   await vi.waitFor(() => expect(heard).toEqual([null, { table: "projects", id: "r1" }]));

@@ -1,7 +1,8 @@
 import type { Connection, ConnectionResult } from "@mivo/shared/bridge/contract";
 import { type Table, TableSchema } from "@mivo/shared/records/tables";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
-import { createRuntimeClient, type RuntimeClientOptions, type RuntimeTools } from "./client";
+import { createRuntimeClient, type RuntimeClientOptions } from "./client";
 import type { PowerEpoch } from "./deadline";
 import { createEndpointHandoff, type Handoff, type HandoffOptions, reportHandoffFailure } from "./handoff";
 import type { EndpointProvider } from "./metadata-broker";
@@ -10,7 +11,7 @@ import type { EndpointProvider } from "./metadata-broker";
 export type RecordListener = (change: { readonly table: Table; readonly id: string } | null) => void;
 
 export interface RecordsRuntime {
-  readonly tools: RuntimeTools;
+  readonly tools: RuntimeCaller;
   /** Tells the Runtime where it can ask for model metadata, now and after each new connection. */
   publishPrivateEndpoint(provider: EndpointProvider): Promise<void>;
   listen(listener: RecordListener): void;

@@ -1,4 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import type { LifecycleReply } from "@mivo/shared/runtime/protocol/tools/lifecycle";
 import { afterEach, expect, it } from "vitest";
 import { setCurrentRuntime } from "../stores/current-runtime";
@@ -24,13 +25,15 @@ const questions = () =>
 function startRuntime() {
   const waiting: ((reply: LifecycleReply) => void)[] = [];
   const asked: unknown[] = [];
-  setCurrentRuntime({
-    async callTool({ arguments: { id, confirmed } }) {
-      asked.push([id, confirmed]);
-      const reply = await new Promise<LifecycleReply>((resolve) => waiting.push(resolve));
-      return { structuredContent: { ...reply } };
-    },
-  });
+  setCurrentRuntime(
+    callerOver({
+      async callTool({ arguments: { id, confirmed } }) {
+        asked.push([id, confirmed]);
+        const reply = await new Promise<LifecycleReply>((resolve) => waiting.push(resolve));
+        return { structuredContent: { ...reply } };
+      },
+    }),
+  );
   return { asked, answer: (reply: LifecycleReply) => waiting.shift()?.(reply) };
 }
 

@@ -1,4 +1,4 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { expect, it, vi } from "vitest";
@@ -25,7 +25,7 @@ const entry = (session_id: string): SessionListEntry => ({
 /** A Runtime with pages of two sessions; `fails` says which page it refuses. */
 function runtime(fails: (before: string | undefined) => boolean = () => false) {
   const asked: (string | undefined)[] = [];
-  const caller = {
+  const caller = callerOver({
     async callTool({ arguments: args }: { arguments: { before?: string } }) {
       asked.push(args.before);
       if (fails(args.before)) throw new Error("refused");
@@ -34,7 +34,7 @@ function runtime(fails: (before: string | undefined) => boolean = () => false) {
       const next_before = from + 2 < ids.length ? ids[from + 1] : null;
       return { structuredContent: { sessions, next_before } };
     },
-  } as unknown as RuntimeCaller;
+  } as never);
   return { caller, asked };
 }
 

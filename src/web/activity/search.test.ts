@@ -1,4 +1,4 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import { beforeEach, expect, it, vi } from "vitest";
 import { testPage } from "../device/testing";
@@ -40,7 +40,7 @@ function runtime(pages: Readonly<Record<string, Page>>, properties: object = { r
     return { structuredContent: { entries: seqs.map(entry), coverage, next_cursor } };
   });
   const listTools = async () => ({ tools: [{ name: "chat_search", inputSchema: { properties } }] });
-  return { callTool, client: { callTool, listTools } as unknown as RuntimeCaller };
+  return { callTool, client: callerOver({ callTool, listTools } as never) };
 }
 
 function search(client: RuntimeCaller | null, query = "found") {

@@ -1,9 +1,5 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type RuntimeCallResult,
-} from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import { ToolListSchema } from "@mivo/shared/runtime/calling/history-provenance";
 import {
   type ChatSearchEntry,
@@ -29,8 +25,8 @@ export const EMPTY_ACTIVITY_SEARCH: SearchState = { phase: "idle", entries: [], 
 const LOADING: SearchState = { ...EMPTY_ACTIVITY_SEARCH, phase: "loading" };
 
 export async function supportsChatSearch(client: RuntimeCaller): Promise<boolean> {
-  if (!client.listTools) return false;
-  const list = ToolListSchema.safeParse(await client.listTools());
+  if (!client.connection.listTools) return false;
+  const list = ToolListSchema.safeParse(await client.connection.listTools());
   const search = list.data?.tools.find(({ name }) => name === chatTools.chat_search.name);
   return Object.hasOwn(search?.inputSchema.properties ?? {}, "result_mode");
 }
@@ -41,8 +37,7 @@ export const searchChats = (
   cursor: string | null,
   signal: AbortSignal,
 ): Promise<RuntimeCallResult<ChatSearchPage>> =>
-  callRuntimeTool(
-    client,
+  client.call(
     chatTools.chat_search,
     {
       query,
@@ -52,9 +47,7 @@ export const searchChats = (
       ...(state !== null && { state }),
       ...(cursor !== null && { cursor }),
     },
-    { signal },
-    // With every letter that the person types, the search before ends.
-    { deferRefusalReport: () => signal.aborted },
+    { signal, deferRefusalReport: () => signal.aborted },
   );
 
 /** Whether one Runtime, as it is connected now, finds messages. Asked once. */
@@ -188,7 +181,7 @@ export function useActivitySearch(client: RuntimeCaller | null, filters: SearchF
   const { account } = useAccount();
   // Drawn again when the connection is another.
   useConnectionResult();
-  const place = [client?.connectionEpoch?.(), appApi, account?.organization_id, account?.user_id];
+  const place = [client?.connection.connectionEpoch?.(), appApi, account?.organization_id, account?.user_id];
   const probeKey = JSON.stringify(place);
   const key = JSON.stringify([probeKey, query, projectId, coworkerId, state]);
   const [shown, setShown] = useState({ client, key: "", state: EMPTY_ACTIVITY_SEARCH });

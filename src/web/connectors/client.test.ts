@@ -1,6 +1,6 @@
 import type { ConnectorSignInRequest, ConnectorStoreRequest } from "@mivo/shared/connectors/store";
 import { installHandledReporter } from "@mivo/shared/report/handled";
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import { protocolError } from "@mivo/shared/runtime/calling/connection-errors";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { testPage } from "../device/testing";
@@ -28,13 +28,13 @@ type Request = { readonly kind?: (ConnectorStoreRequest | ConnectorSignInRequest
 /** A client of a Runtime that answers in this way, and what it was asked. */
 function open(answer: (request: Request) => unknown, api = 137) {
   const asked: Request[] = [];
-  const caller = {
-    async callTool({ arguments: { connector, sign_in, ...more } }) {
+  const caller = callerOver({
+    async callTool({ arguments: { connector, sign_in, action: _, ...more } }) {
       const request = (connector ?? sign_in ?? more) as Request;
       asked.push(request);
       return { structuredContent: { result: await answer(request) } };
     },
-  } as RuntimeCaller;
+  });
   return { client: createConnectorClient(caller, api), asked };
 }
 

@@ -16,18 +16,11 @@ import {
   type ConnectorStoreRequest,
 } from "@mivo/shared/connectors/store";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
-import {
-  isAbortError,
-  isOfflineError,
-  refusalOf,
-  runtimeErrorFromResult,
-} from "@mivo/shared/runtime/calling/call-failure";
-import { connectionLossTracker, isNotConnected } from "@mivo/shared/runtime/calling/connection-errors";
+import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
+import { isAbortError, isOfflineError, refusalOf } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { connectorTools } from "@mivo/shared/runtime/protocol/tools/connectors";
-import { toolRequest } from "@mivo/shared/runtime/protocol/tools/define";
-import { z } from "zod";
+import type { z } from "zod";
 import { askBridge, bridgeOf, featureOff } from "../device/bridge";
 import { createMarketplaceCaller } from "../marketplace/caller";
 
@@ -59,39 +52,26 @@ const reportFailure = (message: string) =>
 type StoreKind = ConnectorStoreRequest["kind"];
 type StoreRequest<Kind> = Extract<ConnectorStoreRequest, { readonly kind: Kind }>;
 
-const ReplySchema = z.object({ result: z.unknown() });
+const UNREPORTED = { deferRefusalReport: true };
 const nothing = () => null;
 
 /** What the page asks about connectors. Whatever fails gives null; faults are reported. */
 export function createConnectorRequests(caller: RuntimeCaller, api: number) {
   async function ask<Shape extends z.ZodType, Refused = null>(
-    call: ReturnType<typeof toolRequest>,
+    asked: Promise<RuntimeCallResult<{ readonly result?: unknown }>>,
     shape: Shape,
     label: string,
     onRefusal: (refusal: RuntimeErrorData) => Refused | null = nothing,
   ): Promise<z.infer<Shape> | Refused | null> {
-    const connection = connectionLossTracker(caller);
+    const answer = await asked;
+    if (answer.ok) return shape.safeParse(answer.data.result).data ?? null;
+    const refusal = refusalOf(answer.cause);
     const isSignIn = label.startsWith("connector_sign_in.");
-    let refusal: RuntimeErrorData | undefined;
-    try {
-      const answer = await caller.callTool(call);
-      if (!answer.isError) {
-        const reply = ReplySchema.safeParse(answer.structuredContent).data;
-        return shape.safeParse(reply?.result).data ?? null;
-      }
-      refusal = runtimeErrorFromResult(answer);
-    } catch (failure) {
-      refusal = refusalOf(failure);
-      const isExpected =
-        isOfflineError(failure) ||
-        isNotConnected(failure) ||
-        connection.timedOutAfterLoss(failure) ||
-        (isSignIn && isAbortError(failure));
-      if (!refusal && !isExpected) reportFailure(label);
-    }
-    if (!refusal) return null;
-    if (isSignIn && !isQuietConnectorError(refusal)) reportFailure(label);
-    return onRefusal(refusal);
+    const isFault = refusal
+      ? isSignIn && !isQuietConnectorError(refusal)
+      : answer.error.code !== "runtime_unreachable";
+    if (isFault) reportFailure(label);
+    return refusal ? onRefusal(refusal) : null;
   }
 
   const { connector_store, connector_sign_in, connector_registry } = connectorTools.runtime_admin;
@@ -112,7 +92,7 @@ export function createConnectorRequests(caller: RuntimeCaller, api: number) {
       connector: StoreRequest<Kind>,
     ): Promise<ConnectorStoreReply<Kind> | null> =>
       ask(
-        toolRequest(connector_store, { connector }),
+        caller.call(connector_store, { connector }, UNREPORTED),
         CONNECTOR_STORE_REPLIES[connector.kind as Kind],
         `connector_store.${connector.kind}`,
       ) as Promise<ConnectorStoreReply<Kind> | null>,
@@ -123,7 +103,7 @@ export function createConnectorRequests(caller: RuntimeCaller, api: number) {
       const scheme = isStart && api >= CONNECTOR_RETURN_SCHEME_MIN_API && bridgeOf()?.connectorReturnScheme;
       const app = ConnectorReturnSchemeSchema.safeParse(scheme).data;
       return ask(
-        toolRequest(connector_sign_in, { sign_in: { ...request, ...(app && { app }) } }),
+        caller.call(connector_sign_in, { sign_in: { ...request, ...(app && { app }) } }, UNREPORTED),
         ConnectorSignInStateSchema,
         `connector_sign_in.${request.kind}`,
         isStart ? publicClientRefusal : nothing,
@@ -132,8 +112,9 @@ export function createConnectorRequests(caller: RuntimeCaller, api: number) {
 
     /** Whether the service at an address wants a sign-in. */
     async authorizationOf(prepare_address: string): Promise<ConnectorAuthorization["authorization"] | null> {
-      const call = toolRequest(connector_registry, { prepare_address, authorization_result: true });
-      const found = await ask(call, ConnectorAuthorizationSchema, "connector_registry.prepare");
+      const request = { prepare_address, authorization_result: true } as const;
+      const asked = caller.call(connector_registry, request, UNREPORTED);
+      const found = await ask(asked, ConnectorAuthorizationSchema, "connector_registry.prepare");
       return found?.authorization ?? null;
     },
 

@@ -1,5 +1,6 @@
 import { HardLimitSchema } from "@mivo/shared/records/hard-limit";
 import type { Table } from "@mivo/shared/records/tables";
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import type { RuntimeErrorCode } from "@mivo/shared/runtime/protocol/error-codes";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { setBridgeSource } from "../device/bridge";
@@ -33,7 +34,7 @@ function read(
     workspace_skills: { skill_dirs: ["/ada/skills/report"] },
     prepare_coworker_folder: { folder: "/ada" },
   };
-  const client = {
+  const client = callerOver({
     async callTool({ name, arguments: args }: { name: string; arguments: object }) {
       const refusal = (error: object) => ({ isError: true, structuredContent: { message: "No", ...error } });
       if (refused[name]) return refusal(refused[name]);
@@ -43,7 +44,7 @@ function read(
         ? refusal({ code: file })
         : { structuredContent: { text: file, bytes: file.length, next: null } };
     },
-  };
+  });
   setCurrentRuntime(client);
   return readOwnFacts(client, { id: "ada", value: { name: "Ada" } }, null, "/work");
 }

@@ -1,6 +1,6 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import type { Coworker } from "@mivo/shared/records/coworker";
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { setBridgeSource } from "../device/bridge";
 import { setCurrentRuntime } from "../stores/current-runtime";
@@ -17,11 +17,11 @@ afterEach(() => {
 
 it("asks for a coworker's folder again when its record changed, and drops the late answer", async () => {
   const answers: ((folder: string) => void)[] = [];
-  const callTool: RuntimeCaller["callTool"] = () =>
+  const callTool: RuntimeConnection["callTool"] = () =>
     new Promise((resolve) => answers.push((folder) => resolve({ structuredContent: { folder } })));
   const rename = (name: string) =>
     putCachedRecord({ table: "coworkers", id: "ada", value: { name } as Coworker });
-  setCurrentRuntime({ callTool });
+  setCurrentRuntime(callerOver({ callTool }));
   rename("Ada");
   expect([cachedCoworkerFolder("ada"), cachedCoworkerFolder("ada")]).toEqual([null, null]);
   rename("Ada L.");
@@ -34,15 +34,15 @@ it("asks for a coworker's folder again when its record changed, and drops the la
 
 it("prepares a coworker's folder once for a connection, and again where that failed", async () => {
   const callTool = vi
-    .fn<RuntimeCaller["callTool"]>()
+    .fn<RuntimeConnection["callTool"]>()
     .mockResolvedValueOnce({ isError: true })
     .mockResolvedValue({ structuredContent: { folder: "/ada" } });
-  const client = { callTool };
+  const client = callerOver({ callTool });
   expect(await prepareCoworkerFolder("ada", client)).toMatchObject({ ok: false });
   const all = ["ada", "ada", "bo"].map((id) => prepareCoworkerFolder(id, client));
   expect(await Promise.all(all)).toEqual(all.map(() => ({ ok: true, folder: "/ada" })));
   await prepareCoworkerFolder("ada", client);
   expect(callTool).toHaveBeenCalledTimes(3);
-  await prepareCoworkerFolder("ada", { callTool });
+  await prepareCoworkerFolder("ada", callerOver({ callTool }));
   expect(callTool).toHaveBeenCalledTimes(4);
 });

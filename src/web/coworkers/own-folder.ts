@@ -1,5 +1,5 @@
 import type { Coworker } from "@mivo/shared/records/coworker";
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useStore } from "../hooks/use-store";
@@ -57,9 +57,9 @@ export function cachedCoworkerFolder(coworkerId: string): string | null {
     known.isAsked = true;
     const { resolve_coworker_folder } = folderTools;
     const args = { coworker_id: coworkerId };
-    void callRuntimeTool(client, resolve_coworker_folder, args, {}, { absentIsAnswer: true }).then(
-      (answer) => answer.ok && learn(known, answer.data.folder),
-    );
+    void client
+      .call(resolve_coworker_folder, args)
+      .then((answer) => answer.ok && learn(known, answer.data.folder));
   }
   return known.folder;
 }
@@ -82,7 +82,7 @@ export function prepareCoworkerFolder(
 async function prepare(coworkerId: string, client: RuntimeCaller): Promise<PreparedFolder> {
   const { prepare_coworker_folder } = folderTools;
   const args = { coworker_id: coworkerId };
-  const result = await callRuntimeTool(client, prepare_coworker_folder, args, {}, { absentIsAnswer: true });
+  const result = await client.call(prepare_coworker_folder, args);
   if (result.ok) return { ok: true, folder: result.data.folder };
   const { code } = result.error;
   if (code === "runtime_unreachable") return { ok: false, error: code };

@@ -1,4 +1,4 @@
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import {
   type LaunchFailure,
   launchFailure,
@@ -26,10 +26,10 @@ export async function readWorkspaceSkills(
   cwd: string,
 ): Promise<SkillFolders | SkillReadFailure> {
   const args = { coworker_id: coworkerId, cwd };
-  const reply = await callRuntimeTool(client, folderTools.workspace_skills, args);
+  const reply = await client.call(folderTools.workspace_skills, args);
   if (reply.ok) return reply.data.skill_dirs;
   const { error } = reply;
-  const { runtimeVersion } = client;
+  const { runtimeVersion } = client.connection;
   return {
     skillReadError: error,
     ...(runtimeVersion !== undefined && { skillReadRuntimeVersion: runtimeVersion }),
@@ -64,7 +64,7 @@ export async function verifyChatScratch(
   { scratch_chat_id: chatId }: { readonly scratch_chat_id: string },
 ): Promise<ScratchCheck> {
   const args = { action: "verify", chat_id: chatId } as const;
-  const reply = await callRuntimeTool(client, folderTools.chat_scratch, args);
+  const reply = await client.call(folderTools.chat_scratch, args);
   if (!reply.ok) return { ok: false, error: "unreadable", reason: "verify", reported: true };
   const isOwn = reply.data.allocations.some(({ chat_id }) => chat_id === chatId);
   return isOwn ? { ok: true } : { ok: false, error: "unreadable", reason: "verify" };

@@ -1,8 +1,4 @@
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type ToolRequestOptions,
-} from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, ToolRequestOptions } from "@mivo/shared/runtime/calling/call";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { limitTools } from "@mivo/shared/runtime/protocol/tools/limits";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
@@ -18,7 +14,7 @@ export async function applyLimitPolicy(
 ): Promise<"verified" | "failed" | "pending"> {
   if (caller === null || options.signal?.aborted) return "failed";
   const args = { session_id: sessionId };
-  const reply = await callRuntimeTool(caller, limitTools.apply_limit_policy, args, options);
+  const reply = await caller.call(limitTools.apply_limit_policy, args, options);
   if (!reply.ok) return "failed";
   const { status, error } = reply.data;
   return status === "failed" && error === NOT_COMPILED ? "pending" : status;
@@ -26,7 +22,7 @@ export async function applyLimitPolicy(
 
 /** The status of a session whose limits are to be restored. Fails where there is none. */
 export async function requireSessionStatus(caller: RuntimeCaller, sessionId: string): Promise<SessionStatus> {
-  const reply = await callRuntimeTool(caller, sessionTools.status, { session_id: sessionId });
+  const reply = await caller.call(sessionTools.status, { session_id: sessionId });
   if (!reply.ok) throw new Error("The chat's limits cannot be restored without its session");
   return reply.data;
 }

@@ -1,4 +1,3 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { limitTools } from "@mivo/shared/runtime/protocol/tools/limits";
 import { currentRuntime } from "../stores/current-runtime";
 import { rereadRecord } from "../stores/record-tables";
@@ -45,7 +44,7 @@ export async function removeLimit(
   if (!client) return "failed";
   const ask = async (version: number): Promise<LimitRemoval> => {
     const limit = { scope, id, if_version: version };
-    const reply = await callRuntimeTool(client, limitTools.remove_limit, limit, {
+    const reply = await client.call(limitTools.remove_limit, limit, {
       timeout: LIMIT_REMOVAL_TIMEOUT,
     });
     return reply.ok ? reply.data.status : "failed";
@@ -65,12 +64,10 @@ export async function answerLimitRemoval(
   const client = currentRuntime();
   if (!client) return { ok: false, error: { code: "unavailable" } };
   const ask = (version: number) =>
-    callRuntimeTool(
-      client,
+    client.call(
       limitTools.answer_limit_removal,
       { id, if_version: version, decision },
       { timeout: LIMIT_REMOVAL_TIMEOUT },
-      { recordConflict: true },
     );
   const reply = await askAsSeen(
     id,

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import type { ExactVersion, MarketplaceError } from "@mivo/shared/marketplace/contract";
 import { MarketplaceInstallRecordSchema } from "@mivo/shared/marketplace/install";
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeCaller, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
@@ -49,7 +49,7 @@ const itemOf = (title: string) =>
   items.find(({ version }) => version.metadata.title.startsWith(title)) as ExactVersion;
 
 async function records(collection: "coworkers" | "trained_tasks") {
-  const listed = await callRuntimeTool(tools(), recordTools.records_list, { collection });
+  const listed = await tools().call(recordTools.records_list, { collection });
   return listed.ok ? listed.data.records : [];
 }
 
@@ -74,12 +74,12 @@ const intentOf = (outcome: MarketplaceInstallOutcome) => {
 
 /** The same connection, with something happening around some of its calls. */
 const toolsWith = (
-  around: (name: string, action: unknown, send: () => ReturnType<RuntimeCaller["callTool"]>) => unknown,
+  around: (name: string, action: unknown, send: () => ReturnType<RuntimeConnection["callTool"]>) => unknown,
 ): RuntimeCaller => {
-  const inner = tools();
-  const callTool: RuntimeCaller["callTool"] = async (request, options) =>
-    around(request.name, request.arguments.action, () => inner.callTool(request, options)) as never;
-  return Object.create(inner, { callTool: { value: callTool } });
+  const { connection } = tools();
+  const callTool: RuntimeConnection["callTool"] = async (request, options) =>
+    around(request.name, request.arguments.action, () => connection.callTool(request, options)) as never;
+  return callerOver({ ...connection, callTool });
 };
 
 describe("a coworker", () => {
@@ -169,7 +169,7 @@ describe("a trained task", () => {
         value: { ...value, name: "Anna" },
         if_version: version,
       } as const;
-      expect(await callRuntimeTool(tools(), recordTools.records_put, put)).toMatchObject({ ok: true });
+      expect(await tools().call(recordTools.records_put, put)).toMatchObject({ ok: true });
       return answer;
     });
     const added = await install(itemOf("Tidy"), { target: ana, tools: racing });

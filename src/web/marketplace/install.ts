@@ -10,11 +10,7 @@ import {
 } from "@mivo/shared/marketplace/install";
 import { type Coworker, CoworkerSchema } from "@mivo/shared/records/coworker";
 import { type TrainedTask, TrainedTaskSchema } from "@mivo/shared/records/trained-task";
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type RuntimeCallResult,
-} from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { marketplaceTools } from "@mivo/shared/runtime/protocol/tools/marketplace";
 import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
@@ -192,13 +188,7 @@ const unanswered = ({ code }: RuntimeErrorData): MarketplaceInstallOutcome =>
 const callOptions = ({ signal }: MarketplaceInstallRun) => ({ signal, timeout: CALL_TIMEOUT_MS });
 
 const readStatus = (run: MarketplaceInstallRun, key: string) =>
-  callRuntimeTool(
-    run.tools,
-    marketplaceTools.marketplace_install.status,
-    { contract_version: 1, key },
-    callOptions(run),
-    { absentIsAnswer: true },
-  );
+  run.tools.call(marketplaceTools.marketplace_install.status, { contract_version: 1, key }, callOptions(run));
 
 /** Waits until the install has ended, one way or another. */
 async function pollStatus(
@@ -246,7 +236,7 @@ function settle(
 async function readTarget(run: MarketplaceInstallRun): Promise<Step<number>> {
   const { account, tools, target } = run;
   const given = { collection: "coworkers", id: target } as const;
-  const found = await callRuntimeTool(tools, recordTools.records_get, given, callOptions(run));
+  const found = await tools.call(recordTools.records_get, given, callOptions(run));
   if (!run.active()) return { end: PENDING };
   if (!found.ok) return { end: unanswered(found.error) };
   const { value, version } = found.data;
@@ -325,8 +315,7 @@ export async function runMarketplaceInstall(
   const archive = await fetchArchive(run);
   if (archive.end) return archive.end;
   const { action: _, ...submission } = plan;
-  const submitted = await callRuntimeTool(
-    run.tools,
+  const submitted = await run.tools.call(
     marketplaceTools.marketplace_install.submit,
     { ...submission, key, archive_base64: base64OfBytes(archive.value) },
     callOptions(run),

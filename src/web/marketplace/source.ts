@@ -4,7 +4,7 @@ import {
   MarketplaceSourceRecordSchema,
   MarketplaceSourceRefSchema,
 } from "@mivo/shared/marketplace/install";
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 
 /** Where an installed coworker or task came from; null for one of the person's own making. */
@@ -16,7 +16,7 @@ export async function readMarketplaceSource(
 ): Promise<MarketplaceSourceRecord | null> {
   const read = async (id: string): Promise<unknown> => {
     const given = { collection: "marketplace_sources", id } as const;
-    const found = await callRuntimeTool(tools, recordTools.records_get, given, { signal });
+    const found = await tools.call(recordTools.records_get, given, { signal });
     return found.ok && !signal.aborted ? found.data.value : null;
   };
   const isOwn = (record: MarketplacePublisher) =>

@@ -1,4 +1,4 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { MESSAGE_TOO_LONG_REFUSAL } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
@@ -120,17 +120,20 @@ it("asks at the same time for all that a start depends on", async () => {
   const allAsked = new Promise<void>((resolve) => {
     release = resolve;
   });
-  const callTool: RuntimeCaller["callTool"] = async (request, options) => {
+  const callTool: RuntimeConnection["callTool"] = async (request, options) => {
     asked.add(request.name);
     if (together.every((name) => asked.has(name))) release();
     // Whoever waits for one of them before the next is asked waits for ever.
     if (together.includes(request.name)) await allAsked;
-    return runtime.callTool(request, options);
+    return runtime.connection.callTool(request, options);
   };
-  const started = await createPersonalChatStarter(() => coworker).run(
-    { ...runtime, callTool },
-    { prompt: "say hello", engine: null, model: null, chats: [], coworkers: [] },
-  );
+  const started = await createPersonalChatStarter(() => coworker).run(callerOver({ ...runtime, callTool }), {
+    prompt: "say hello",
+    engine: null,
+    model: null,
+    chats: [],
+    coworkers: [],
+  });
   expect(started).toMatchObject({ ok: true });
 });
 

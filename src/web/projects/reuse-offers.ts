@@ -1,4 +1,3 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import {
   type SharedCoworker,
   sharedCoworkerTools,
@@ -56,13 +55,7 @@ export async function listSharedCoworkers(
   const client = currentRuntime();
   if (!client) return UNAVAILABLE;
   const { shared_coworkers } = sharedCoworkerTools;
-  const answer = await callRuntimeTool(
-    client,
-    shared_coworkers,
-    { project_id },
-    {},
-    { absentIsAnswer: true },
-  );
+  const answer = await client.call(shared_coworkers, { project_id });
   return answer.ok ? { ok: true, coworkers: answer.data.coworkers } : failed(answer.error);
 }
 
@@ -72,13 +65,10 @@ export async function reuseSharedCoworkers(
 ): Promise<{ readonly ok: true; readonly coworkerIds: readonly string[] } | Failed> {
   const client = currentRuntime();
   if (!client) return UNAVAILABLE;
-  const answer = await callRuntimeTool(
-    client,
-    sharedCoworkerTools.reuse_shared_coworkers,
-    { project_id, coworker_ids: [...coworker_ids] },
-    {},
-    { absentIsAnswer: true },
-  );
+  const answer = await client.call(sharedCoworkerTools.reuse_shared_coworkers, {
+    project_id,
+    coworker_ids: [...coworker_ids],
+  });
   return answer.ok ? { ok: true, coworkerIds: answer.data.coworker_ids } : failed(answer.error);
 }
 

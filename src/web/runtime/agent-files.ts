@@ -1,6 +1,6 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { ToolOutput } from "@mivo/shared/runtime/protocol/tools/define";
 import { type FilePlace, fileTools } from "@mivo/shared/runtime/protocol/tools/files";
 import { z } from "zod";
@@ -113,13 +113,7 @@ export async function readRuntimeFile(
 }
 
 const readPage = (runtime: RuntimeCaller, file: WorkspacePath, cursor: Cursor) =>
-  callRuntimeTool(
-    runtime,
-    fileTools.file_read,
-    { ...file, agent: cursor ?? {} },
-    {},
-    { absentIsAnswer: true },
-  );
+  runtime.call(fileTools.file_read, { ...file, agent: cursor ?? {} });
 
 /** A bridge to another computer may read files itself; the desktop's leaves that to the Runtime. */
 type FileBridge = MivoBridge & { readonly readAgentFile?: (path: string) => Promise<unknown> };

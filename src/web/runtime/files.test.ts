@@ -1,6 +1,6 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { installHandledReporter } from "@mivo/shared/report/handled";
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { chatsStore, projectsStore } from "../stores/records";
 import { readRuntimeFile, workspacePath } from "./agent-files";
@@ -50,11 +50,11 @@ describe("a file read through the Runtime", () => {
   });
   const read = async (pages: readonly unknown[], capped = false) => {
     const sent: unknown[] = [];
-    const callTool: RuntimeCaller["callTool"] = async ({ arguments: args }) => {
+    const callTool: RuntimeConnection["callTool"] = async ({ arguments: args }) => {
       sent.push(args.agent);
       return { structuredContent: pages[sent.length - 1] };
     };
-    const caller = { callTool, listTools: async () => ({ tools: [] }) } as unknown as RuntimeCaller;
+    const caller = callerOver({ callTool, listTools: async () => ({ tools: [] }) } as never);
     const result = await readRuntimeFile(caller, "/home/a/proj/a.md", capped);
     return { result: result.ok ? result.text : result.error, sent };
   };

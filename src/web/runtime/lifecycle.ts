@@ -1,4 +1,3 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import {
   type LifecycleReply,
   type LifecycleRequest,
@@ -34,7 +33,7 @@ export async function appLifecycle(
   if (!client) return { state: "partial" };
   const request = { target, action, id, confirmed };
   const going = action === "remove" ? sessionsWithin(target, id) : [];
-  const result = await callRuntimeTool(client, lifecycleTools.app_lifecycle, request);
+  const result = await client.call(lifecycleTools.app_lifecycle, request);
   if (result.ok && result.data.state === "done") forgetSessionsEverywhere(going);
   return result.ok ? result.data : { state: "partial" };
 }

@@ -1,7 +1,7 @@
 import { connectorRequests } from "@mivo/shared/bridge/requests/connectors";
 import type { ProjectSecretsReply, ProjectSecretsRequest } from "@mivo/shared/connectors/credentials";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { MemoryEdit, ProjectMemoryReply } from "@mivo/shared/runtime/project-memory";
 import { projectMemoryTools } from "@mivo/shared/runtime/protocol/tools/project-memory";
 import { askBridge, bridgeOf, featureOff } from "../device/bridge";
@@ -26,7 +26,7 @@ export async function writeProjectMemory(
   if (!client || (edit && !hasCurrentAppApi())) return refusal("runtime_unreachable");
   const { project_memory_write } = projectMemoryTools;
   const request = edit ? { project_id, edit } : { project_id, action: "read" as const };
-  const answer = await callRuntimeTool(client, project_memory_write, request);
+  const answer = await client.call(project_memory_write, request);
   if (answer.ok) return answer.data.result;
   return refusal(answer.error.code === "runtime_unreachable" ? "runtime_unreachable" : "failed");
 }

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import { beforeEach, expect, it, vi } from "vitest";
 import { readContinuationHistory, readLineageHistory } from "./continuation-history";
 
@@ -39,8 +39,8 @@ const page = (entries: readonly unknown[], next_cursor: string | null = null, ro
   next_cursor,
 });
 
-const callTool = vi.fn<RuntimeCaller["callTool"]>();
-const tools: RuntimeCaller = { callTool };
+const callTool = vi.fn<RuntimeConnection["callTool"]>();
+const tools = callerOver({ callTool });
 beforeEach(() => {
   callTool.mockReset();
 });

@@ -1,9 +1,4 @@
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type RuntimeCallPolicy,
-  type RuntimeCallResult,
-} from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, RuntimeCallOptions, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import type { ContinuationSummary } from "@mivo/shared/runtime/protocol/continuation-status";
 import { type SessionEvent, SessionEventSchema } from "@mivo/shared/runtime/protocol/events";
 import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
@@ -46,7 +41,7 @@ const SOURCE_GONE = {
 export async function readContinuationHistory(
   tools: RuntimeCaller,
   sessionId: string,
-  policy: RuntimeCallPolicy = {},
+  options: RuntimeCallOptions = {},
   gate: HistoryGate = () => true,
 ): Promise<RuntimeCallResult<ContinuationHistory>> {
   const assembly = assembleHistory();
@@ -61,12 +56,10 @@ export async function readContinuationHistory(
       max_bytes: PAGE_BYTES,
       ...(cursor && { cursor }),
     };
-    const page: RuntimeCallResult<HistoryPage> = await callRuntimeTool(
-      tools,
+    const page: RuntimeCallResult<HistoryPage> = await tools.call(
       continuationTools.continuation_history,
       args,
-      {},
-      policy,
+      options,
     );
     if (!page.ok) return page;
     root ??= page.data.root_session_id;
@@ -143,7 +136,12 @@ export async function readLineageHistory(
   chatId: string,
   gate?: HistoryGate,
 ): Promise<RuntimeCallResult<ContinuationHistory>> {
-  const first = await readContinuationHistory(tools, chatId, { continuationHistoryRestart: true }, gate);
+  const first = await readContinuationHistory(
+    tools,
+    chatId,
+    { deferRefusalReport: ({ code }) => code === "invalid_state" },
+    gate,
+  );
   if (first.ok || first.error.code !== "invalid_state") return first;
   return readContinuationHistory(tools, chatId, {}, gate);
 }
@@ -176,13 +174,7 @@ export async function readChatPages(
       seq,
       ...(cursor !== null && { cursor }),
     };
-    const page: RuntimeCallResult<ChatPage> = await callRuntimeTool(
-      tools,
-      chatTools.chat_read,
-      args,
-      {},
-      { absentIsAnswer: true },
-    );
+    const page: RuntimeCallResult<ChatPage> = await tools.call(chatTools.chat_read, args);
     if (!page.ok) return false;
     if (page.data.entries.some(isTarget)) return true;
     cursor = page.data.next_cursor;

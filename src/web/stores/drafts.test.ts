@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { createRuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import {
   connectClient,
@@ -62,7 +63,7 @@ async function signIn(owner: typeof mia): Promise<void> {
 }
 
 beforeEach(async () => {
-  setRecordsTools(tools.client);
+  setRecordsTools(createRuntimeCaller(tools.client));
   await signIn(mia);
 });
 afterEach(() => {
@@ -143,7 +144,7 @@ it("keeps what was typed while the Runtime was gone, and saves it once it is bac
     [id, { text: "Before and after", baseline: "Before" }],
   ]);
   await connect();
-  setRecordsTools(tools.client);
+  setRecordsTools(createRuntimeCaller(tools.client));
   await eventually(async () => expect(await storedText(id)).toBe("Before and after"));
 });
 
@@ -168,7 +169,7 @@ it("keeps an account's words that could not be saved until the account is back",
   setDraftText(id, "Mia's");
   release();
   release = startRecordTables(leo);
-  setRecordsTools(tools.client);
+  setRecordsTools(createRuntimeCaller(tools.client));
   await isLoaded();
   expect(currentDraft(id).text).toBe("");
   await signIn(mia);

@@ -1,6 +1,6 @@
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { Project } from "@mivo/shared/records/project";
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { createLocalCopySync } from "../sync/local-copy-sync";
@@ -85,21 +85,22 @@ function createSlowRuntime(random: () => number) {
     return { deleted: true };
   }
 
-  const connect = (): RuntimeCaller => ({
-    callTool: ({ name, arguments: args }) =>
-      new Promise((resolve) => {
-        steps.push(() => {
-          const answer = handle(name, args as Record<string, unknown>);
-          steps.push(() =>
-            resolve(
-              "error" in answer
-                ? { isError: true, structuredContent: answer }
-                : { structuredContent: answer },
-            ),
-          );
-        });
-      }),
-  });
+  const connect = (): RuntimeCaller =>
+    callerOver({
+      callTool: ({ name, arguments: args }) =>
+        new Promise((resolve) => {
+          steps.push(() => {
+            const answer = handle(name, args as Record<string, unknown>);
+            steps.push(() =>
+              resolve(
+                "error" in answer
+                  ? { isError: true, structuredContent: answer }
+                  : { structuredContent: answer },
+              ),
+            );
+          });
+        }),
+    });
 
   const settle = () => new Promise((resolve) => setImmediate(resolve));
   return {

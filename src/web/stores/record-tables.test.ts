@@ -1,4 +1,4 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { setCurrentRuntime } from "./current-runtime";
 import { setRecordsOwner, setRecordsTools } from "./record-session";
@@ -10,7 +10,7 @@ let isBroken: boolean;
 let tools: readonly string[];
 let release: () => void;
 
-const caller: RuntimeCaller = {
+const caller = callerOver({
   listTools: async () => ({ tools: tools.map((name) => ({ name, inputSchema: {} })) }),
   callTool: async () =>
     isBroken
@@ -19,7 +19,7 @@ const caller: RuntimeCaller = {
           structuredContent: { error: { data: { code: "internal_error", message: "broken" } } },
         }
       : { structuredContent: { records: [], next_after: null } },
-};
+});
 
 beforeEach(() => {
   vi.useFakeTimers();

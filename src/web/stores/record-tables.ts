@@ -141,7 +141,7 @@ export function startRecordTables(owner: RecordOwner): () => void {
 
   async function retryLater(store: OwnerRecordStore, diagnostic: string | undefined): Promise<void> {
     if (store === retried) return;
-    const isOutdated = await runtimeLacksRecordTools(currentRuntime());
+    const isOutdated = await runtimeLacksRecordTools(currentRuntime()?.connection);
     if (!isLive() || store === retried || store !== loaded) return;
     clearTimeout(timer);
     if (isOutdated) return showError({ code: "outdated" });

@@ -1,4 +1,4 @@
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { Schedule } from "@mivo/shared/values/schedule";
@@ -36,7 +36,7 @@ export function createHistoryPages({ schedule, tools, follow, unfollow }: Histor
   const olderParts = new Map<string, OlderPart>();
 
   const readPage = (caller: RuntimeCaller, session_id: string, before_seq: number, signal: AbortSignal) =>
-    callRuntimeTool(caller, sessionTools.events, { session_id, before_seq }, { signal });
+    caller.call(sessionTools.events, { session_id, before_seq }, { signal });
 
   /** Runs one reading of the session; the next `watch` takes up what it could not finish. */
   async function read(id: string, work: (signal: AbortSignal) => Promise<void>) {

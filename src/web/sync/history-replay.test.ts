@@ -1,4 +1,4 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { testPage } from "../device/testing";
 import { resetAppData } from "../stores/lifecycle";
@@ -10,8 +10,8 @@ import { replayChatHistory } from "./history-replay";
 const CHAT = "ses_0192f3a1-7c4e-7abc-8def-000000000001";
 const LATER = "ses_0192f3a1-7c4e-7abc-8def-000000000002";
 
-const callTool = vi.fn<RuntimeCaller["callTool"]>();
-const tools: RuntimeCaller = { callTool };
+const callTool = vi.fn<RuntimeConnection["callTool"]>();
+const tools = callerOver({ callTool });
 
 beforeEach(() => {
   testPage({ hash: `#/chat/${CHAT}` });

@@ -5,7 +5,7 @@ import { type Daemon, startDaemon } from "@mivo/runtime/src/daemon/start-daemon"
 import { connectClient, type TestClient } from "@mivo/runtime/src/daemon/testing";
 import { attachLocalCopy, type RecordRow } from "@mivo/shared/records/local-copy";
 import { createRecordsTools } from "@mivo/shared/records/tools";
-import { createRuntimeCaller, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, createRuntimeCaller, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import type { CopyRequest } from "./records-mirror";
 import { createRecordsSync, type SyncedChange } from "./records-sync";
@@ -46,13 +46,13 @@ const names = (sync: ReturnType<typeof createRecordsSync>) =>
 
 it("lists everything once and then only asks for what changed", async () => {
   const asked: unknown[] = [];
-  const watched: RuntimeCaller = {
+  const watched = callerOver({
     ...tools,
     callTool: (request, options) => {
       asked.push(request.arguments);
-      return tools.callTool(request, options);
+      return tools.connection.callTool(request, options);
     },
-  };
+  });
   fill(150);
   const early: RecordRow[] = [];
   const sync = createRecordsSync(null, (rows) => early.push(...rows));
@@ -79,14 +79,14 @@ it("keeps a record deleted that this page deleted while a listing was under way"
   attachLocalCopy(tools, sync);
   const records = createRecordsTools(tools);
   let pages = 0;
-  const overtaken: RuntimeCaller = {
+  const overtaken = callerOver({
     ...tools,
     async callTool(request, options) {
-      const page = await tools.callTool(request, options);
+      const page = await tools.connection.callTool(request, options);
       if (++pages === 1) await records.delete("projects", "p0", 1);
       return page;
     },
-  };
+  });
   await sync.sync(overtaken, run());
   expect(pages).toBe(2);
   expect(names(sync)).not.toContain("p0");

@@ -1,10 +1,5 @@
 import type { LocalRecordsCopy, RecordRow } from "@mivo/shared/records/local-copy";
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type RuntimeCallFailure,
-  type RuntimeCallResult,
-} from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, RuntimeCallFailure, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { type SyncPage, syncTools } from "@mivo/shared/runtime/protocol/tools/sync";
 import { utf8Length } from "@mivo/shared/values/utf8";
@@ -124,12 +119,10 @@ export function createRecordsSync(
     const ask = (since: number | null, after: string | null) => ({
       askedAt: order,
       endSpan: startStartupSpan("sync_page"),
-      answer: callRuntimeTool(
-        tools,
+      answer: tools.call(
         syncTools.sync,
         after === null ? { since, limit: FIRST_PAGE_SIZE } : { since, limit: PAGE_SIZE, after },
-        { signal },
-        { deferRefusalReport: () => gate !== undefined },
+        { signal, deferRefusalReport: () => gate !== undefined },
       ),
     });
     const isOver = () => signal.aborted || !isCurrent();

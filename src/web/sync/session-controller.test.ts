@@ -5,7 +5,7 @@ import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { TABLES } from "@mivo/shared/records/tables";
 import { activityBreadcrumbs, forgetActivity } from "@mivo/shared/report/activity";
 import { type HandledContext, installHandledReporter } from "@mivo/shared/report/handled";
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { createRuntimeTransport } from "@mivo/shared/runtime/calling/mcp-client";
 import { openSocket } from "@mivo/shared/runtime/calling/open-socket";
 import { currentPowerEpoch } from "@mivo/shared/runtime/calling/power-epoch";
@@ -105,7 +105,7 @@ const isLoaded = () => eventually(() => expect(getHarnessState().loaded).toBe(tr
 const isReplaced = (earlier: RuntimeCaller | null) =>
   eventually(() => {
     expect(currentRuntime()).not.toBe(earlier);
-    expect(currentRuntime()?.connectionState?.()).toBe("connected");
+    expect(currentRuntime()?.connection.connectionState?.()).toBe("connected");
   });
 /** How each stage of the page's loads ended. */
 const stages = () =>
@@ -148,7 +148,7 @@ it("loses and doubles nothing when the daemon dies in mid-stream, the computer s
 
   const second = currentRuntime();
   losesSession = true;
-  if (second) await callRuntimeTool(second, sessionTools.status, { session_id: session });
+  if (second) await second.call(sessionTools.status, { session_id: session });
   write(session, 5);
   await isReplaced(second);
   await eventually(() => expect(seqs(session)).toEqual(upTo(40)));

@@ -1,4 +1,4 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { testPage } from "../device/testing";
@@ -36,7 +36,7 @@ const event = { type: "error", seq: 1, at: 5, payload: { message: "No", code: nu
 function slowRuntime() {
   const asked: string[] = [];
   const held: (() => void)[] = [];
-  const callTool: RuntimeCaller["callTool"] = async ({ name, arguments: args }) => {
+  const callTool: RuntimeConnection["callTool"] = async ({ name, arguments: args }) => {
     const isMore = name === "events" && args.since_seq !== 0;
     if (!isMore) {
       asked.push(name);
@@ -45,7 +45,7 @@ function slowRuntime() {
     const events = { events: isMore ? [] : [event], next_seq: 1 };
     return { structuredContent: name === "status" ? status : events };
   };
-  const client: RuntimeCaller = { callTool };
+  const client = callerOver({ callTool });
   setCurrentRuntime(client);
   const answerNext = async () => {
     await vi.waitFor(() => expect(held).not.toEqual([]));
@@ -93,8 +93,8 @@ it("shows nobody what somebody else had asked for", async () => {
 
 it("tells of a failure whose events cannot be read, and reads them again when asked to", async () => {
   const key = `${SESSION}:5`;
-  const callTool = vi.fn<RuntimeCaller["callTool"]>().mockResolvedValue({ isError: true, content: [] });
-  const client: RuntimeCaller = { callTool };
+  const callTool = vi.fn<RuntimeConnection["callTool"]>().mockResolvedValue({ isError: true, content: [] });
+  const client = callerOver({ callTool });
   setCurrentRuntime(client);
   applySessionStatus(status);
   leave = keepSessionHistories(client, NOTHING);

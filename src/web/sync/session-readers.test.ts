@@ -1,4 +1,4 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { setBridgeSource } from "../device/bridge";
 import { testPage } from "../device/testing";
@@ -10,8 +10,8 @@ import {
   reloadFailedSessions,
 } from "./session-readers";
 
-const callTool = vi.fn<RuntimeCaller["callTool"]>();
-const tools: RuntimeCaller = { callTool };
+const callTool = vi.fn<RuntimeConnection["callTool"]>();
+const tools = callerOver({ callTool });
 let copied: unknown;
 
 beforeEach(() => {

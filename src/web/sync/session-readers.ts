@@ -1,8 +1,4 @@
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type RuntimeCallResult,
-} from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { ProjectCandidate, ReadMessage, SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
@@ -20,11 +16,10 @@ import {
 // What the Runtime is asked about sessions.
 
 export const sessionStatus = (tools: RuntimeCaller, sessionId: string) =>
-  callRuntimeTool(tools, sessionTools.status, { session_id: sessionId });
+  tools.call(sessionTools.status, { session_id: sessionId });
 
 export const listSessionStatuses = (tools: RuntimeCaller, signal?: AbortSignal) =>
-  callRuntimeTool(
-    tools,
+  tools.call(
     sessionTools.list_session_statuses,
     {},
     {
@@ -34,7 +29,7 @@ export const listSessionStatuses = (tools: RuntimeCaller, signal?: AbortSignal) 
 
 /** Has the AI app behind a session start before the next message comes. */
 export const resumeWarm = (tools: RuntimeCaller, sessionId: string) =>
-  callRuntimeTool(tools, sessionTools.resume, { session_id: sessionId, warm: true });
+  tools.call(sessionTools.resume, { session_id: sessionId, warm: true });
 
 export interface SessionPage {
   readonly sessions: readonly SessionListEntry[];
@@ -48,7 +43,7 @@ export async function listRuntimeSessions(
   part: { readonly before?: string; readonly limit?: number } = {},
 ): Promise<RuntimeCallResult<SessionPage>> {
   if (featureOff("localHost")) return { ok: true, data: { sessions: [], nextBefore: null } };
-  const answer = await callRuntimeTool(tools, sessionTools.runtime_admin.sessions, { state: "all", ...part });
+  const answer = await tools.call(sessionTools.runtime_admin.sessions, { state: "all", ...part });
   if (!answer.ok) return answer;
   const { sessions, next_before } = answer.data;
   return { ok: true, data: { sessions, nextBefore: next_before } };
@@ -80,19 +75,13 @@ export async function listProjectCandidates(
 ): Promise<RuntimeCallResult<readonly ProjectCandidate[]>> {
   if (featureOff("localHost")) return { ok: true, data: [] };
   const options = { timeout: CANDIDATES_TIMEOUT_MS, ...(signal && { signal }) };
-  const answer = await callRuntimeTool(tools, folderTools.runtime_admin.project_candidates, {}, options);
+  const answer = await tools.call(folderTools.runtime_admin.project_candidates, {}, options);
   return answer.ok ? { ok: true, data: answer.data.candidates } : answer;
 }
 
 /** The folders in a folder; null lists the top level. */
 export const listFolders = (tools: RuntimeCaller, path: string | null, canDispatch?: () => boolean) =>
-  callRuntimeTool(
-    tools,
-    folderTools.folders_list,
-    path === null ? {} : { path },
-    {},
-    canDispatch && { canDispatch },
-  );
+  tools.call(folderTools.folders_list, path === null ? {} : { path }, canDispatch && { canDispatch });
 
 /** All events of a session, or those after `sinceSeq`. What this computer keeps of them is not read again. */
 export async function readSessionEvents(
@@ -108,7 +97,7 @@ export async function readSessionEvents(
   let since = sinceSeq ?? events.at(-1)?.seq ?? 0;
   while (true) {
     const args = { session_id: sessionId, since_seq: since, wait_s: 0 };
-    const page = await callRuntimeTool(tools, sessionTools.events, args);
+    const page = await tools.call(sessionTools.events, args);
     if (!page.ok) return page;
     events.push(...page.data.events);
     if (page.data.events.length > 0) keepCopiedEvents(sessionId, page.data.events);
@@ -178,7 +167,7 @@ export async function readMessagesToCopy(tools: RuntimeCaller, messageIds: Itera
 }
 
 async function readMessage(tools: RuntimeCaller, id: string): Promise<ReadMessage | null> {
-  const answer = await callRuntimeTool(tools, sessionTools.read_message, { message_id: id });
+  const answer = await tools.call(sessionTools.read_message, { message_id: id });
   if (!answer.ok) return null;
   keepCopiedMessages([answer.data]);
   return answer.data;

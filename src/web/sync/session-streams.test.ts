@@ -1,4 +1,4 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -13,8 +13,8 @@ import { createSessionStreams, type SessionStreams } from "./session-streams";
 const SESSION = "ses_0192f3a1-7c4e-7abc-8def-000000000001";
 const MESSAGE = "msg_0192f3a1-7c4e-7abc-8def-000000000001";
 
-const callTool = vi.fn<RuntimeCaller["callTool"]>();
-const tools: RuntimeCaller = { callTool };
+const callTool = vi.fn<RuntimeConnection["callTool"]>();
+const tools = callerOver({ callTool });
 const onUnlisted = vi.fn();
 const onStatusDuringLoad = vi.fn();
 let isLoading = false;

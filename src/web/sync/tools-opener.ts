@@ -74,7 +74,7 @@ export function createToolsOpener(options: ToolsOpenerOptions) {
     const ifInUse = (action: () => void) => () => {
       if (isInUse()) action();
     };
-    const { tools, state } = wrapConnectionTools(client, createRuntimeCaller(client), owner, {
+    const { tools, state } = wrapConnectionTools(client, createRuntimeCaller(client).connection, owner, {
       onPowerLoss: ifInUse(options.onPowerLoss),
       onClose: ifInUse(options.onClose),
       reopen: options.reopen,

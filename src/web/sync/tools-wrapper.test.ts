@@ -1,5 +1,5 @@
 import { adminTimeoutOf } from "@mivo/shared/report/handled-detail";
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 import { type Client, SdkError, SdkErrorCode } from "@modelcontextprotocol/client";
 import { beforeEach, expect, it, vi } from "vitest";
@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 
 /** Opens a connection whose calls end as told, and makes it the current one. */
-function open(callTool: RuntimeCaller["callTool"], onClose = () => {}) {
+function open(callTool: RuntimeConnection["callTool"], onClose = () => {}) {
   const client = {} as Client;
   const finish = owner.loading();
   const { tools, state } = wrapConnectionTools(client, { callTool }, owner, {
@@ -48,25 +48,30 @@ function load() {
 it("leads all calls that a sleep cut off to one new connection", async () => {
   const { tools } = open(() => Promise.reject(timeout()));
   const record = { collection: "chats", id: "a" } as const;
-  const read = () =>
-    callRuntimeTool(tools, { ...recordTools.records_get, output: () => z.object({}) }, record);
+  const read = () => tools.call({ ...recordTools.records_get, output: () => z.object({}) }, record);
   expect(await Promise.all([read(), read(), read()])).toEqual(Array(3).fill({ ok: true, data: {} }));
   expect([loads, owner.epoch()]).toEqual([1, 1]);
-  expect([tools.connectionState?.(), current?.connectionState?.()]).toEqual(["closed", "connected"]);
-  expect(await tools.recoverAfterWake?.(false)).toBe(current);
+  expect([tools.connection.connectionState?.(), current?.connection.connectionState?.()]).toEqual([
+    "closed",
+    "connected",
+  ]);
+  expect(await tools.connection.recoverAfterWake?.(false)).toBe(current);
   expect(loads).toBe(1);
 });
 
 it("recovers nothing where no sleep is known of, and gives up when there is no next connection", async () => {
   isWakeConfirmed = false;
   const { tools } = open(() => Promise.reject(timeout()));
-  expect([tools.recoverAfterWake?.(true), tools.recoverAfterWake?.(false)]).toEqual([null, null]);
+  expect([tools.connection.recoverAfterWake?.(true), tools.connection.recoverAfterWake?.(false)]).toEqual([
+    null,
+    null,
+  ]);
 
   owner = createConnectionOwner(async () => ({ error: "no Runtime" }));
   const { tools: lost } = open(() => Promise.reject(timeout()));
   await owner.reconnect();
-  expect(lost.connectionState?.()).toBe("reconnecting");
-  expect(await lost.reconnect?.()).toBeNull();
+  expect(lost.connection.connectionState?.()).toBe("reconnecting");
+  expect(await lost.connection.reconnect?.()).toBeNull();
 });
 
 it("retires a connection once, when its client closes", () => {
@@ -85,7 +90,8 @@ it("ends long reads of the Runtime's sessions with their connection, and no othe
     owner.lost();
     throw failure;
   });
-  const call = (action: string) => tools.callTool({ name: "runtime_admin", arguments: { action } });
+  const call = (action: string) =>
+    tools.connection.callTool({ name: "runtime_admin", arguments: { action } });
   await expect(call("sessions")).rejects.toBe(failure);
   expect(adminTimeoutOf(failure)).toEqual({
     action: "sessions",

@@ -1,7 +1,7 @@
 import type { StreamState } from "@mivo/shared/report/breadcrumbs";
 import { RuntimeAdminActionSchema } from "@mivo/shared/report/contract";
 import { setAdminTimeoutContext } from "@mivo/shared/report/handled-detail";
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeCaller, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import { isTransportFailure } from "@mivo/shared/runtime/calling/call-failure";
 import { isNotConnected, isTimeoutError } from "@mivo/shared/runtime/calling/connection-errors";
 import { pagePowerEpoch } from "@mivo/shared/runtime/calling/power-epoch";
@@ -27,7 +27,7 @@ interface ToolsListeners {
 /** The caller of one client, able to lead the calls that its connection fails over to the next one. */
 export function wrapConnectionTools(
   client: Client,
-  clientCaller: RuntimeCaller,
+  connection: RuntimeConnection,
   owner: ConnectionOwner,
   { onPowerLoss, onClose, reopen, wakeConfirmed }: ToolsListeners,
 ): { readonly tools: RuntimeCaller; readonly state: ClientState } {
@@ -58,8 +58,8 @@ export function wrapConnectionTools(
     return reopening;
   };
 
-  const tools: RuntimeCaller = {
-    ...watchCallFailures(withAdminCalls(clientCaller, owner, retired), state, onPowerLoss),
+  const tools = callerOver({
+    ...watchCallFailures(withAdminCalls(connection, owner, retired), state, onPowerLoss),
     connectionEpoch: owner.epoch,
     connectionState: () => (isClosed ? "closed" : isCurrent() ? "connected" : "reconnecting"),
     reconnect: sharedReopen,
@@ -72,22 +72,26 @@ export function wrapConnectionTools(
       }
       return sharedReopen();
     },
-  };
+  });
   return { tools, state };
 }
 
 /** The long reads of `runtime_admin` end with their connection, and their time-outs say what became of it. */
-function withAdminCalls(caller: RuntimeCaller, owner: ConnectionOwner, retired: AbortSignal): RuntimeCaller {
+function withAdminCalls(
+  connection: RuntimeConnection,
+  owner: ConnectionOwner,
+  retired: AbortSignal,
+): RuntimeConnection {
   return {
-    ...caller,
+    ...connection,
     async callTool(request, options) {
-      if (request.name !== "runtime_admin") return caller.callTool(request, options);
+      if (request.name !== "runtime_admin") return connection.callTool(request, options);
       const action = RuntimeAdminActionSchema.safeParse(request.arguments.action).data;
       const signal = options?.signal ? AbortSignal.any([options.signal, retired]) : retired;
       const sentEpoch = owner.epoch();
       const openedEpoch = owner.openedEpoch();
       try {
-        return await caller.callTool(request, action ? { ...options, signal } : options);
+        return await connection.callTool(request, action ? { ...options, signal } : options);
       } catch (failure) {
         if (isTimeoutError(failure) && failure instanceof Error)
           setAdminTimeoutContext(failure, {
@@ -106,16 +110,16 @@ function withAdminCalls(caller: RuntimeCaller, owner: ConnectionOwner, retired: 
 
 /** Notices by failed calls that the connection is gone. */
 export function watchCallFailures(
-  caller: RuntimeCaller,
+  connection: RuntimeConnection,
   state: ClientState,
   onPowerLoss: () => void,
-): RuntimeCaller {
+): RuntimeConnection {
   return {
-    ...caller,
+    ...connection,
     async callTool(request, options) {
       const powerEpoch = pagePowerEpoch();
       try {
-        return await caller.callTool(request, options);
+        return await connection.callTool(request, options);
       } catch (failure) {
         const wasAsleep = pagePowerEpoch() !== powerEpoch && isTransportFailure(failure);
         if (wasAsleep || isNotConnected(failure)) state.close();
@@ -136,7 +140,7 @@ export async function awaitCurrentTools(
   const hasConnection = await owner.wait();
   if (!hasConnection || !isLive()) return null;
   const tools = current();
-  if (tools?.connectionState?.() === "connected") return tools;
+  if (tools?.connection.connectionState?.() === "connected") return tools;
   if (owner.loadingEpoch() !== owner.epoch()) load();
   const loaded = await owner.tools();
   return isLive() ? loaded : null;

@@ -1,5 +1,5 @@
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import { expect, it, vi } from "vitest";
 import { resetAppData } from "../stores/lifecycle";
 import { checkSchedule, followNextRuns, nextRunOf } from "./next-runs";
@@ -16,7 +16,7 @@ it("asks once about each schedule that runs, and keeps the last good answer", as
   const callTool = vi.fn(async (_request: { arguments: { cron: string } }) => ({
     structuredContent: answer,
   }));
-  const client = { callTool } as unknown as RuntimeCaller;
+  const client = callerOver({ callTool } as never);
   const tasks = [task("0 9 * * *"), task("0 9 * * *", true), task("0 8 * * *", true)];
   const ask = async () => {
     followNextRuns(client, tasks);

@@ -1,9 +1,5 @@
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type RuntimeCallResult,
-} from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import { type ScheduleCheck, taskTools } from "@mivo/shared/runtime/protocol/tools/tasks";
 import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
 import { useEffect, useState } from "react";
@@ -29,7 +25,7 @@ export function checkSchedule(client: RuntimeCaller, cron: string): Check {
   pending.set(client, own);
   const known = own.get(cron);
   if (known) return known;
-  const check = callRuntimeTool(client, taskTools.schedule_check, { cron }).finally(() => own.delete(cron));
+  const check = client.call(taskTools.schedule_check, { cron }).finally(() => own.delete(cron));
   own.set(cron, check);
   return check;
 }

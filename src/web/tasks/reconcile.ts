@@ -1,4 +1,4 @@
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { ToolInput } from "@mivo/shared/runtime/protocol/tools/define";
 import { taskTools } from "@mivo/shared/runtime/protocol/tools/tasks";
 import { useEffect } from "react";
@@ -11,7 +11,7 @@ type Trigger = ToolInput<typeof taskTools.reconcile_trained_tasks>["trigger"];
 
 /** Has the coworker's tasks be what its skills folder holds, which others may have changed. Says whether that worked. */
 export async function reconcileTrainedTasks(client: RuntimeCaller, trigger: Trigger): Promise<boolean> {
-  const result = await callRuntimeTool(client, taskTools.reconcile_trained_tasks, { trigger });
+  const result = await client.call(taskTools.reconcile_trained_tasks, { trigger });
   if (result.ok && result.data.added + result.data.removed > 0) bumpTaskFilesRevision();
   return result.ok;
 }

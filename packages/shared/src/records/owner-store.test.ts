@@ -5,7 +5,7 @@ import { type Daemon, startDaemon } from "@mivo/runtime/src/daemon/start-daemon"
 import { connectClient, type TestClient } from "@mivo/runtime/src/daemon/testing";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { installHandledReporter } from "../report/handled";
-import { createRuntimeCaller, type RuntimeCaller } from "../runtime/calling/call";
+import { callerOver, createRuntimeCaller, type RuntimeCaller } from "../runtime/calling/call";
 import { newUuidV7 } from "../runtime/protocol/ids";
 import { ChatSchema } from "./chat";
 import { LOCAL_RECORD_ID } from "./owner-scope";
@@ -68,13 +68,13 @@ const stored = async (collection: "projects" | "chats", id: string) =>
 /** A connection over which somebody else is always faster. */
 function overtakenCaller(overtake: () => Promise<unknown>): RuntimeCaller {
   const caller = callerOf(0);
-  return {
+  return callerOver({
     ...caller,
     async callTool(request, options) {
       if (request.name === "records_put") await overtake();
-      return caller.callTool(request, options);
+      return caller.connection.callTool(request, options);
     },
-  };
+  });
 }
 
 it("keeps what two writers changed of one record", async () => {
@@ -109,13 +109,15 @@ it("asks once whose a draft is, and removes it also where another window wrote o
   const draft = (text: string) => ({ version: 1, ...owner, text });
   const calls: string[] = [];
   const caller = callerOf(0);
-  const store = storeOver({
-    ...caller,
-    callTool(request, options) {
-      calls.push(request.name);
-      return caller.callTool(request, options);
-    },
-  });
+  const store = storeOver(
+    callerOver({
+      ...caller,
+      callTool(request, options) {
+        calls.push(request.name);
+        return caller.connection.callTool(request, options);
+      },
+    }),
+  );
   for (const text of ["one", "two"]) await store.put("drafts", id, draft(text));
   await store.delete("drafts", id);
   expect(calls).toEqual(["records_get", "records_put", "records_put", "records_delete"]);

@@ -1,10 +1,9 @@
 import { z } from "zod";
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type RuntimeCallFailure,
-  type RuntimeCallOptions,
-  type RuntimeCallResult,
+import type {
+  RuntimeCaller,
+  RuntimeCallFailure,
+  RuntimeCallOptions,
+  RuntimeCallResult,
 } from "../runtime/calling/call";
 import { relayRetryDelay, waitForRelay } from "../runtime/calling/relay-wait";
 import type { RuntimeErrorData } from "../runtime/protocol/errors";
@@ -57,7 +56,7 @@ export function createRecordsTools(caller: RuntimeCaller) {
 
   return {
     readContinuation: (session_id: string, request_id: string) =>
-      callRuntimeTool(caller, continuationTools.continue_session.read, {
+      caller.call(continuationTools.continue_session.read, {
         contract_version: 1,
         session_id,
         request_id,
@@ -65,9 +64,11 @@ export function createRecordsTools(caller: RuntimeCaller) {
 
     async get(collection: Table, id: string, options?: RuntimeCallOptions, deferReport = false) {
       const known = copy()?.versionOf(collection, id) ?? 0;
-      const result = await callRuntimeTool(caller, recordTools.records_get, { collection, id }, options, {
-        deferRefusalReport: () => deferReport,
-      });
+      const result = await caller.call(
+        recordTools.records_get,
+        { collection, id },
+        { ...options, deferRefusalReport: deferReport },
+      );
       if (result.ok) keepRead(collection, id, result.data, known);
       return result;
     },
@@ -81,14 +82,11 @@ export function createRecordsTools(caller: RuntimeCaller) {
 
     async put(collection: Table, id: string, value: RecordFields, put: RecordPut = {}) {
       const { if_version, guards, call } = put;
-      const result = await callRuntimeTool(
-        caller,
+      const result = await caller.call(
         recordTools.records_put,
         { collection, id, value, ...(if_version !== undefined && { if_version }), ...(guards && { guards }) },
-        call,
         {
-          recordConflict: if_version !== undefined,
-          projectFolderRefusal: collection === "projects",
+          ...call,
           refreshBeforeRelayRetry: call !== undefined,
         },
       );
@@ -97,12 +95,10 @@ export function createRecordsTools(caller: RuntimeCaller) {
     },
 
     async delete(collection: Table, id: string, if_version: number, deferReport = false) {
-      const result = await callRuntimeTool(
-        caller,
+      const result = await caller.call(
         recordTools.records_delete,
         { collection, id, if_version },
-        undefined,
-        { recordConflict: true, deferRefusalReport: () => deferReport },
+        { deferRefusalReport: deferReport },
       );
       if (result.ok && result.data.deleted)
         copy()?.record({ collection, id, value: null, version: if_version + 1 });
@@ -126,8 +122,7 @@ export async function listRecordPages(
   const records: StoredRecord[] = [];
   let after: string | null = null;
   do {
-    const page: RuntimeCallResult<ToolOutput<typeof recordTools.records_list>> = await callRuntimeTool(
-      caller,
+    const page: RuntimeCallResult<ToolOutput<typeof recordTools.records_list>> = await caller.call(
       recordTools.records_list,
       { collection, limit: RECORDS_PAGE_SIZE, ...(after !== null && { after }) },
     );

@@ -22,7 +22,7 @@ export interface HandledContext {
   /** Goes before the error's own code. */
   readonly code?: string;
   /** Why this is no fault: such an error is never reported. */
-  readonly expected?: "offline" | "cancel" | "absent" | "user_limit" | "negotiation";
+  readonly expected?: "offline" | "cancel" | "absent" | "negotiation";
   readonly failure?: HandledFailure;
   readonly sessionId?: string;
   readonly state?: SessionState | null;

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { ConnectorListSchema, ConnectorToggle } from "@mivo/shared/connectors/store";
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { z } from "zod";
@@ -33,7 +34,7 @@ beforeAll(async () => {
   const callTool = async ({ name, arguments: args }: { name: string; arguments: object }) => ({
     structuredContent: await call(name, args as Record<string, unknown>),
   });
-  control.bind({ callTool, connectionEpoch: () => 0 } as never, () => secret);
+  control.bind(callerOver({ callTool, connectionEpoch: () => 0 } as never), () => secret);
   await call("local_account", { action: { kind: "select", account: OWNER, if_version: 0 } });
   const host = { computer_use: { path: broker.path, secret, provider: true } };
   const headers = { authorization: `Bearer ${daemon.token}`, "content-type": "application/json" };

@@ -16,6 +16,7 @@ import { dirname, join } from "node:path";
 import { gzipSync } from "node:zlib";
 import type { Download, ExactVersion, MarketplaceAction } from "@mivo/shared/marketplace/contract";
 import type { ExportFile, ExportReply, ExportRequest } from "@mivo/shared/marketplace/export";
+import { callerOver, createRuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { packTar } from "@mivo/shared/values/tar";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { createMarketplaceClient } from "../../../../src/main/marketplace/client";
@@ -168,7 +169,9 @@ describe("publishing", () => {
 
   const flow = runMarketplaceExport({
     owner: () => owner,
-    tools: { callTool: (request: never) => runtime.client.callTool(request) as never },
+    tools: callerOver({
+      callTool: (request) => createRuntimeCaller(runtime.client).connection.callTool(request),
+    }),
     marketplace: client.request,
   });
   const item = { kind: "coworker", id: "juni" } as const;

@@ -1,4 +1,4 @@
-import { createRuntimeCaller, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, createRuntimeCaller, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import {
   connectClient,
@@ -42,16 +42,16 @@ it("goes on where it was after the connection was lost, on either side of an ans
   let calls = 0;
   const lost = new TypeError("fetch failed");
   /** Loses every third request before the Runtime has it, and every fourth answer. */
-  const unreliable: RuntimeCaller = {
+  const unreliable = callerOver({
     ...caller,
     async callTool(request, options) {
       calls += 1;
       if (calls % 3 === 0) throw lost;
-      const answer = await caller.callTool(request, options);
+      const answer = await caller.connection.callTool(request, options);
       if (calls % 4 === 0) throw lost;
       return answer;
     },
-  };
+  });
   setCurrentRuntime(unreliable);
   const result = await createAttachmentUploader("chat:one").transfer(
     new File([data], "words.txt"),

@@ -1,8 +1,4 @@
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type RuntimeCallResult,
-} from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import {
   ATTACHMENT_CHUNK_BYTES,
   ATTACHMENT_UPLOAD_MAX_BYTES,
@@ -29,7 +25,7 @@ export function supportsAttachmentUpload(runtime: RuntimeCaller): Promise<boolea
 }
 
 async function offersUpload(runtime: RuntimeCaller): Promise<boolean> {
-  const list = ToolNamesSchema.safeParse(await runtime.listTools?.().catch(() => null));
+  const list = ToolNamesSchema.safeParse(await runtime.connection.listTools?.().catch(() => null));
   if (!list.success) {
     supporting.delete(runtime);
     // An upload waits for a lost connection to come back.
@@ -58,9 +54,7 @@ export function createAttachmentUploader(draft_id: string): AttachmentTransport 
         name: [...file.name].slice(0, LONGEST_NAME).join(""),
       };
       control.stage("uploading", 0);
-      const begun = await untilAnswered(control, 0, (runtime) =>
-        callRuntimeTool(runtime, steps.begin, begin),
-      );
+      const begun = await untilAnswered(control, 0, (runtime) => runtime.call(steps.begin, begin));
       if (!begun.ok) return { ok: false, refusal: begun.error };
       const place = { draft_id, upload_id: begun.data.id };
       let isKept = false;
@@ -70,7 +64,7 @@ export function createAttachmentUploader(draft_id: string): AttachmentTransport 
         return transfer;
       } finally {
         const runtime = currentRuntime();
-        if (!isKept && runtime) void callRuntimeTool(runtime, steps.cancel, place);
+        if (!isKept && runtime) void runtime.call(steps.cancel, place);
       }
     },
   };
@@ -87,9 +81,7 @@ async function sendPieces(file: File, place: Place, control: TransferControl): P
     const data_base64 = base64Of(await readFileAsDataUrl(piece));
     manifest.add(index, length, digest);
     const chunk = { ...place, offset, index, length, sha256: hexOf(digest), data_base64 };
-    const sent = await untilAnswered(control, offset, (runtime) =>
-      callRuntimeTool(runtime, steps.chunk, chunk),
-    );
+    const sent = await untilAnswered(control, offset, (runtime) => runtime.call(steps.chunk, chunk));
     if (!sent.ok) return { ok: false, refusal: sent.error };
     if (sent.data.state === "expired") return { ok: false, refusal: "expired" };
     if (sent.data.offset < offset + length)
@@ -98,9 +90,7 @@ async function sendPieces(file: File, place: Place, control: TransferControl): P
   }
   control.stage("processing", file.size);
   const complete = { ...place, manifest_sha256: hexOf(await sha256(manifest.bytes)) };
-  const kept = await untilAnswered(control, file.size, (runtime) =>
-    callRuntimeTool(runtime, steps.complete, complete),
-  );
+  const kept = await untilAnswered(control, file.size, (runtime) => runtime.call(steps.complete, complete));
   if (!kept.ok) return { ok: false, refusal: kept.error };
   if (kept.data.state === "expired") return { ok: false, refusal: "expired" };
   if (!kept.data.result) throw new Error("The Runtime did not finish the upload");
@@ -111,12 +101,12 @@ async function sendPieces(file: File, place: Place, control: TransferControl): P
 async function select(place: Place, attachment_id: string, control: TransferControl): Promise<Transfer> {
   const { draft_id, upload_id } = place;
   const about = await untilAnswered(control, undefined, (runtime) =>
-    callRuntimeTool(runtime, attachment_read.metadata, place),
+    runtime.call(attachment_read.metadata, place),
   );
   if (!about.ok) return { ok: false, refusal: about.error };
   const selection = { attachment_id, upload_id };
   const selected = await untilAnswered(control, undefined, (runtime) =>
-    callRuntimeTool(runtime, attachment_selection.select, { draft_id, selection }),
+    runtime.call(attachment_selection.select, { draft_id, selection }),
   );
   if (!selected.ok) return { ok: false, refusal: selected.error };
   const { id, kind, media_type } = about.data.metadata.attachment;

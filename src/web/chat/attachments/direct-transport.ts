@@ -1,4 +1,3 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import { IMAGE_INLINE_MAX_BYTES } from "@mivo/shared/runtime/protocol/attachments";
 import { attachmentTools } from "@mivo/shared/runtime/protocol/tools/attachments";
@@ -19,7 +18,7 @@ export const directAttachmentTransport: AttachmentTransport = {
     const runtime = currentRuntime();
     if (!runtime) return { ok: false, refusal: NO_ANSWER };
     const [, preparedType = mediaType] = /^data:(image\/[^;]+);/.exec(data) ?? [];
-    const result = await callRuntimeTool(runtime, attachmentTools.attachment_put, {
+    const result = await runtime.call(attachmentTools.attachment_put, {
       name: file.name,
       media_type: isPicture ? preparedType : mediaType,
       data_base64: base64Of(data),

@@ -1,4 +1,4 @@
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { attachmentTools } from "@mivo/shared/runtime/protocol/tools/attachments";
@@ -17,12 +17,7 @@ const MISMATCH: RuntimeErrorData = {
 export async function readPicture(id: string, signal: AbortSignal): Promise<PreviewRead> {
   const runtime = currentRuntime();
   if (!runtime) return { ok: false, error: NO_ANSWER };
-  const read = await callRuntimeTool(
-    runtime,
-    attachmentTools.attachment_get,
-    { attachment_id: id },
-    { signal },
-  );
+  const read = await runtime.call(attachmentTools.attachment_get, { attachment_id: id }, { signal });
   if (!read.ok) return read;
   if (read.data.id !== id) return { ok: false, error: MISMATCH };
   return { ok: true, data: `data:${read.data.media_type};base64,${read.data.data_base64}` };
@@ -36,13 +31,13 @@ async function readUploadPreview(
   signal: AbortSignal,
 ): Promise<PreviewRead | null> {
   const { attachment_selection: selection, attachment_read } = attachmentTools;
-  const selected = await callRuntimeTool(runtime, selection.read, { draft_id }, { signal });
+  const selected = await runtime.call(selection.read, { draft_id }, { signal });
   const upload = selected.ok
     ? selected.data.selections.findLast(({ attachment_id }) => attachment_id === id)
     : undefined;
   if (!upload) return null;
   const place = { draft_id, upload_id: upload.upload_id };
-  const read = await callRuntimeTool(runtime, attachment_read.preview, place, { signal });
+  const read = await runtime.call(attachment_read.preview, place, { signal });
   if (!read.ok) return read;
   const { media_type, data_base64 } = read.data.preview;
   return media_type

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync } from "node:f
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { LOCAL_RECORD_ID, ownerScopedKey } from "@mivo/shared/records/owner-scope";
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { startLiveChat } from "../../../../e2e/live-chat";
@@ -81,7 +81,7 @@ it("goes on where its project's folder has moved to, once the person said where 
   const projectId = crypto.randomUUID();
   const project = { version: 1 as const, ...stores.owner, name: "Plans", folder: before, group_id: null };
   expect(await saveRecord("projects", projectId, project)).toBe(true);
-  const started = await callRuntimeTool(currentRuntime() as RuntimeCaller, sessionTools.spawn, {
+  const started = await (currentRuntime() as RuntimeCaller).call(sessionTools.spawn, {
     cwd: before,
     harness: "claude",
     first_delivery: {

@@ -1,6 +1,6 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import type { Chat } from "@mivo/shared/records/chat";
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
@@ -48,7 +48,7 @@ function showState(id: string, state: SessionState, mode: SessionMode = "auto") 
 async function send({ state = "done", mode, options, message, replies = [], meanwhile }: Scene) {
   const calls: string[] = [];
   const left = [...replies];
-  const runtime: RuntimeCaller = {
+  const runtime = callerOver({
     async callTool({ name, arguments: args }) {
       if (name === "prepare_coworker_folder") {
         meanwhile?.(runtime);
@@ -68,7 +68,7 @@ async function send({ state = "done", mode, options, message, replies = [], mean
       if (reply instanceof Error) throw reply;
       return { isError: "code" in reply, structuredContent: reply };
     },
-  };
+  });
   setCurrentRuntime(runtime);
   showChat(FIRST);
   showState(FIRST, state, mode);

@@ -1,5 +1,4 @@
 import {
-  callRuntimeTool,
   DELIVERY_UNCONFIRMED,
   type RuntimeCaller,
   type RuntimeCallFailure,
@@ -147,21 +146,14 @@ async function dispatch(attempt: Attempt, client: RuntimeCaller, tool: ReturnTyp
 
   async function call(body: typeof payload & { readonly mode?: SessionMode | undefined }) {
     let note: ReturnType<typeof addDispatch> | undefined;
-    const result = await callRuntimeTool(
-      client,
-      sessionTools[tool],
-      body,
-      {},
-      {
-        keyedMessage: true,
-        canDispatch() {
-          if (childStop(entryId) || changeOf(delivery, target)) return false;
-          const outcome = isBound ? "uncertain" : "open";
-          note = addDispatch(message.key, { chatId, sessionId: target, tool, mode: body.mode, outcome });
-          return true;
-        },
+    const result = await client.call(sessionTools[tool], body, {
+      canDispatch() {
+        if (childStop(entryId) || changeOf(delivery, target)) return false;
+        const outcome = isBound ? "uncertain" : "open";
+        note = addDispatch(message.key, { chatId, sessionId: target, tool, mode: body.mode, outcome });
+        return true;
       },
-    );
+    });
     note?.(result.ok ? "arrived" : isUncertain(attempt, result) ? "uncertain" : "refused");
     return result;
   }

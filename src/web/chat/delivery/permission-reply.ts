@@ -1,4 +1,3 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { useState } from "react";
 import { currentRuntime } from "../../stores/current-runtime";
@@ -19,11 +18,9 @@ interface PermissionReply {
   readonly instead?: string;
 }
 
-/** null where nobody can be asked. */
-async function callPermissionReply(sessionId: string, permission_reply: PermissionReply) {
-  const runtime = currentRuntime();
-  return runtime && callRuntimeTool(runtime, sessionTools.send, { session_id: sessionId, permission_reply });
-}
+/** Undefined where nobody can be asked. */
+const callPermissionReply = async (sessionId: string, permission_reply: PermissionReply) =>
+  currentRuntime()?.call(sessionTools.send, { session_id: sessionId, permission_reply });
 
 export async function sendPermissionReply(
   sessionId: string,

@@ -1,5 +1,4 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { isOfflineError, toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import {
   failedHttpAnswer,
@@ -18,21 +17,22 @@ import { sessionStatus } from "../../sync/session-readers";
 const REPLY_FAILED = "Question reply failed";
 
 /** Sends answers that may be secret: what comes back of a failure is its code alone. */
-const questionReplyCaller = (caller: RuntimeCaller): RuntimeCaller => ({
-  ...caller,
-  async callTool(request, options) {
-    try {
-      const result = await caller.callTool(request, options);
-      if (result.isError) return result;
-      return { structuredContent: isEmptyObject(result.structuredContent) ? {} : null };
-    } catch (failure) {
-      throw protocolError(REPLY_FAILED, {
-        code: replyFailureCode(failure),
-        message: REPLY_FAILED,
-      });
-    }
-  },
-});
+const questionReplyCaller = ({ connection }: RuntimeCaller): RuntimeCaller =>
+  callerOver({
+    ...connection,
+    async callTool(request, options) {
+      try {
+        const result = await connection.callTool(request, options);
+        if (result.isError) return result;
+        return { structuredContent: isEmptyObject(result.structuredContent) ? {} : null };
+      } catch (failure) {
+        throw protocolError(REPLY_FAILED, {
+          code: replyFailureCode(failure),
+          message: REPLY_FAILED,
+        });
+      }
+    },
+  });
 
 const isEmptyObject = (value: unknown): boolean =>
   typeof value === "object" && value !== null && !Array.isArray(value) && Object.keys(value).length === 0;
@@ -56,7 +56,7 @@ export async function sendQuestionReply(
   const runtime = currentRuntime();
   if (!runtime) return "runtime_unreachable";
   const question_reply = QuestionReplySchema.parse({ request_id: requestId, answers });
-  const reply = await callRuntimeTool(questionReplyCaller(runtime), sessionTools.send, {
+  const reply = await questionReplyCaller(runtime).call(sessionTools.send, {
     session_id: sessionId,
     question_reply,
   });

@@ -1,5 +1,4 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
@@ -85,7 +84,7 @@ async function resume(
     const args = { session_id: session, ...options, ...(await resumeOptions(session)) };
     const result = await withModeRecovery(
       chatId,
-      (body) => callRuntimeTool(client, sessionTools.resume, body, signal ? { signal } : {}, { canDispatch }),
+      (body) => client.call(sessionTools.resume, body, { ...(signal && { signal }), canDispatch }),
       args,
     );
     if (signal?.aborted) return CANCELLED_RESULT;

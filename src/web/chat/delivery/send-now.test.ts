@@ -1,5 +1,6 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import type { Chat } from "@mivo/shared/records/chat";
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { afterEach, expect, it } from "vitest";
@@ -50,14 +51,16 @@ it.each([
   applySessionStatus({ session_id: CHAT, state: "running", last_event_at: null } as SessionStatus);
   const called: string[] = [];
   const left = [...replies];
-  setCurrentRuntime({
-    async callTool({ name }) {
-      if (name === "prepare_coworker_folder") return yes({ folder: "/ada" });
-      if (name === "status") throw new TypeError("Failed to fetch");
-      called.push(name);
-      return left.shift() ?? yes();
-    },
-  });
+  setCurrentRuntime(
+    callerOver({
+      async callTool({ name }) {
+        if (name === "prepare_coworker_folder") return yes({ folder: "/ada" });
+        if (name === "status") throw new TypeError("Failed to fetch");
+        called.push(name);
+        return left.shift() ?? yes();
+      },
+    }),
+  );
   let text: string = written;
   const composer = {
     draftId: "draft",

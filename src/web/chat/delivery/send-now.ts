@@ -1,4 +1,3 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
@@ -70,7 +69,7 @@ export async function sendHeldMessageNow(
   if (!runtime || !composer.empty()) return failed("chat.steering.sendNowFailed");
   const sessionId = delivery.sessionId ?? activeSessionOf(chatId);
   const args = { session_id: sessionId, key: delivery.key };
-  const reply = await callRuntimeTool(runtime, sessionTools.cancel_send, args);
+  const reply = await runtime.call(sessionTools.cancel_send, args);
   if (!reply.ok)
     return reply.error.code === "invalid_state" ? "settled" : failed("chat.steering.sendNowFailed");
   setDeliveryState(chatId, delivery.key, reply.data.state);

@@ -1,9 +1,5 @@
 import { appScopeOf } from "@mivo/shared/records/owner-scope";
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type RuntimeCallResult,
-} from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
@@ -30,7 +26,7 @@ export function readSessionStatus(
 ): Promise<RuntimeCallResult<SessionStatus>> {
   const membership =
     scope !== null && hasCurrentAppApi() && ({ app_scope: scope, app_membership: true } as const);
-  return callRuntimeTool(client, sessionTools.status, { session_id: sessionId, ...membership });
+  return client.call(sessionTools.status, { session_id: sessionId, ...membership });
 }
 
 /** For a status that is about to be read: takes it over, unless the page has come to know better meanwhile. */

@@ -1,4 +1,3 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
@@ -61,7 +60,7 @@ export async function cancelQueuedSend(
   const runtime = currentRuntime();
   if (!runtime) return offlineFailure(chatId).ok;
   const args = { session_id: sessionId, key };
-  const reply = await callRuntimeTool(runtime, sessionTools.cancel_send, args);
+  const reply = await runtime.call(sessionTools.cancel_send, args);
   if (!reply.ok) return chatCommandFailed(chatId, reply.error).ok;
   setDeliveryState(chatId, key, reply.data.state);
   return reply.data.state === "cancelled";

@@ -1,4 +1,4 @@
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
@@ -36,7 +36,7 @@ export function cancelSession(
       ...(origin && hasCurrentAppApi() && { origin }),
       ...(waitingParentId !== undefined && { waiting_parent_id: waitingParentId }),
     };
-    const result = await callRuntimeTool(client, sessionTools.cancel, args);
+    const result = await client.call(sessionTools.cancel, args);
     // Whatever comes next, be it a resume, must know the session's end from one that comes later.
     if (result.ok && !stop.observedStopped) await showStatus(client, sessionId);
     stop.pending = false;

@@ -1,4 +1,4 @@
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
@@ -32,7 +32,7 @@ export async function listOpenSessions(client: RuntimeCaller): Promise<readonly 
 }
 
 const readPage = (client: RuntimeCaller, before: string | null) =>
-  callRuntimeTool(client, sessionTools.runtime_admin.sessions, {
+  client.call(sessionTools.runtime_admin.sessions, {
     state: "open",
     limit: 500,
     ...(before !== null && { before }),

@@ -1,4 +1,4 @@
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { useEffect, useState } from "react";
 import type { I18n } from "../../i18n/use-i18n";
@@ -17,13 +17,7 @@ async function inspectSyncConflicts(
   id: string,
 ): Promise<readonly string[] | null> {
   const request = { workspace: { kind, id }, sync_conflicts: true } as const;
-  const result = await callRuntimeTool(
-    client,
-    folderTools.workspace_inspect,
-    request,
-    {},
-    { absentIsAnswer: true },
-  );
+  const result = await client.call(folderTools.workspace_inspect, request);
   if (result.ok) return result.data.conflicts ?? NONE;
   const { code } = result.error;
   return code === "forbidden" || code === "path_not_found" || code === "value_too_large" ? NONE : null;

@@ -1,3 +1,4 @@
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import "../../i18n/testing";
 import { afterEach, expect, it } from "vitest";
 import { setCurrentRuntime } from "../../stores/current-runtime";
@@ -11,7 +12,7 @@ afterEach(() => {
 
 it("starts one chat for a request, however many ask for it, and another one after a failure", async () => {
   const calls: ((answer: object) => void)[] = [];
-  setCurrentRuntime({ callTool: () => new Promise((resolve) => calls.push(resolve)) });
+  setCurrentRuntime(callerOver({ callTool: () => new Promise((resolve) => calls.push(resolve)) }));
   const change = { task: "Report" };
   const request = { key: changeChatKey("ada", change), coworkerId: "ada", locale: "en", change } as const;
   const both = [changeChatOnce(request), changeChatOnce(request)];

@@ -1,6 +1,5 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import type { ChangeContext } from "@mivo/shared/records/limit-change";
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { changeChatTools } from "@mivo/shared/runtime/protocol/tools/change-chats";
@@ -49,7 +48,7 @@ async function openChangeChat(request: ChangeRequest): Promise<OpenedChangeChat>
   const client = currentRuntime();
   if (!client) return { ok: false, error: NO_ANSWER };
   const { coworkerId, locale, change, harness } = request;
-  const result = await callRuntimeTool(client, changeChatTools.app_change_chat, {
+  const result = await client.call(changeChatTools.app_change_chat, {
     coworker_id: coworkerId,
     change_context: change,
     locale,

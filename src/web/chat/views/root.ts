@@ -4,7 +4,6 @@ import {
   type ChatViewsActivity,
   type ViewRootDiagnostic,
 } from "@mivo/shared/report/breadcrumbs";
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { currentRuntime } from "../../stores/current-runtime";
 import { findChat, getProjects } from "../../stores/records";
@@ -48,7 +47,7 @@ export async function resolveViewRoots(reference: ViewReference): Promise<readon
   const runtime = currentRuntime();
   if (!runtime) return noRoot("tools");
   const options = { timeout: STATUS_LIMIT_MS };
-  const status = await callRuntimeTool(runtime, sessionTools.status, { session_id: sessionId }, options);
+  const status = await runtime.call(sessionTools.status, { session_id: sessionId }, options);
   if (!status.ok) {
     const none = noRoot("status");
     if (status.error.code === "runtime_unreachable") throw new TypeError(status.error.message);

@@ -5,11 +5,7 @@ import type {
 } from "@mivo/shared/engines/account";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type RuntimeCallResult,
-} from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import { harnessAccountTools } from "@mivo/shared/runtime/protocol/tools/harness-accounts";
 import { featureOff } from "../../device/bridge";
 import { hasCurrentAppApi } from "../../stores/connection";
@@ -54,7 +50,7 @@ export async function callHarnessAccount(
   operationId?: string,
 ): Promise<RuntimeCallResult<HarnessAccountResult>> {
   const args = argumentsOf(scope, engine, operationId);
-  const answer = await callRuntimeTool(client, accountTools[action], args, {}, {}, engine);
+  const answer = await client.call(accountTools[action], args, { harnessAdapter: engine });
   if (action === "finish" && answer.ok && answer.data.status === "unverified")
     reportHandledError(new Error("AI app account verification is unavailable"), {
       site: "runtime.app_harness_account",
@@ -73,7 +69,7 @@ export async function callHarnessMembership(
   operationId?: string,
 ): Promise<RuntimeCallResult<HarnessMembershipResult>> {
   const args = argumentsOf(scope, engine, operationId);
-  const answer = await callRuntimeTool(client, membershipTools[action], args, {}, {}, engine);
+  const answer = await client.call(membershipTools[action], args, { harnessAdapter: engine });
   if (answer.ok && answer.data.status === "added") endEngineRemoval(scope, engine, operationId);
   return answer;
 }

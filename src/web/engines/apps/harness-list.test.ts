@@ -1,4 +1,4 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callerOver, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import { installRuntimePort } from "@mivo/shared/runtime/calling/port";
 import type { Harness } from "@mivo/shared/runtime/protocol/tools";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -12,8 +12,8 @@ import { type HarnessRefresh, listHarnesses } from "./harness-list";
 import { createHarnessRefresher, refreshHarnesses } from "./harness-refresher";
 import { beginEngineRemoval, settleEngineRemovals } from "./removals";
 
-const callTool = vi.fn<RuntimeCaller["callTool"]>();
-const tools: RuntimeCaller = { callTool };
+const callTool = vi.fn<RuntimeConnection["callTool"]>();
+const tools = callerOver({ callTool });
 const account = { organization_id: "org", user_id: "person" };
 
 beforeEach(() => {

@@ -1,10 +1,6 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { appScopeArgument } from "@mivo/shared/runtime/calling/app-scope";
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type RuntimeCallResult,
-} from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import { CURRENT_APP_API, rememberHarnesses } from "@mivo/shared/runtime/protocol/app-api";
 import { type Harness, HarnessSchema } from "@mivo/shared/runtime/protocol/tools";
 import type { ToolArgumentsOf } from "@mivo/shared/runtime/protocol/tools/define";
@@ -48,7 +44,7 @@ export async function listHarnesses(
     const settle = settleEngineRemovals(scope);
     const named = { ...(harness !== undefined && { harness }), ...args };
     const options = signal ? { signal } : {};
-    const answer = await callRuntimeTool(tools, harnessTools.list_harnesses, named, options);
+    const answer = await tools.call(harnessTools.list_harnesses, named, options);
     if (!answer.ok) return answer;
     const { harnesses, app_api = 0 } = answer.data;
     settle(harnesses);

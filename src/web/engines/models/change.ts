@@ -1,4 +1,4 @@
-import { callRuntimeTool, type RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
@@ -116,13 +116,7 @@ export async function setSessionModel(
     ...(effort_level !== undefined && { effort_level }),
     ...(fast !== undefined && { fast }),
   };
-  return callRuntimeTool(
-    client,
-    sessionTools.set_model,
-    args,
-    {},
-    deferRefusalReport ? { deferRefusalReport } : {},
-  );
+  return client.call(sessionTools.set_model, args, deferRefusalReport ? { deferRefusalReport } : {});
 }
 
 /** Changes the model or how it works, and gives what refused that. */

@@ -1,9 +1,5 @@
 import type { ModelPicks } from "@mivo/shared/engines/contract";
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type RuntimeCallResult,
-} from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import type { ModelInfo, ModelsOutput } from "@mivo/shared/runtime/protocol/tools";
 import { harnessTools } from "@mivo/shared/runtime/protocol/tools/harnesses";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
@@ -35,7 +31,7 @@ export async function listSupportedModels(
   readsStore.set([...readsStore.getSnapshot(), read]);
   try {
     const args = { harness, ...(sessionId !== undefined && { session_id: sessionId }) };
-    return await callRuntimeTool(tools, harnessTools.list_supported_models, args, {}, {}, adapter);
+    return await tools.call(harnessTools.list_supported_models, args, { harnessAdapter: adapter });
   } finally {
     readsStore.set(readsStore.getSnapshot().filter((other) => other !== read));
   }
@@ -45,15 +41,14 @@ export async function listSupportedModels(
 export const getModelPicks = (
   tools: RuntimeCaller,
   harness: string,
-): Promise<RuntimeCallResult<ModelPicks>> =>
-  callRuntimeTool(tools, harnessTools.model_picks_get, { harness });
+): Promise<RuntimeCallResult<ModelPicks>> => tools.call(harnessTools.model_picks_get, { harness });
 
 export const setModelPicks = (
   tools: RuntimeCaller,
   harness: string,
   disabledModels: readonly string[],
 ): Promise<RuntimeCallResult<ModelPicks>> =>
-  callRuntimeTool(tools, harnessTools.model_picks_set, { harness, disabled_models: disabledModels });
+  tools.call(harnessTools.model_picks_set, { harness, disabled_models: disabledModels });
 
 export interface ModelChoices {
   readonly catalogue: ModelsOutput;

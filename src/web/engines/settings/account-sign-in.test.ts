@@ -1,6 +1,7 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import type { HarnessAccountResult } from "@mivo/shared/engines/account";
 import type { EngineResult } from "@mivo/shared/engines/contract";
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { setBridgeSource } from "../../device/bridge";
 import { testPage } from "../../device/testing";
@@ -31,7 +32,7 @@ interface Course {
 async function signIn({ answers, login = { ok: true, code: 0 }, cancelIn }: Course) {
   const left = [...answers];
   const asked: unknown[] = [];
-  const client = {
+  const client = callerOver({
     async callTool({
       name,
       arguments: args,
@@ -42,7 +43,7 @@ async function signIn({ answers, login = { ok: true, code: 0 }, cancelIn }: Cour
       if (name === "app_harness_account") asked.push(args.action);
       return { structuredContent: left.shift() ?? {} };
     },
-  };
+  });
   setCurrentRuntime(client);
   const bridge = { features: {}, engineLogin: async () => login, onEngineLoginOutput: () => () => {} };
   setBridgeSource(bridge as unknown as MivoBridge);

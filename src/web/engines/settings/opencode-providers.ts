@@ -1,4 +1,3 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { harnessAccountTools } from "@mivo/shared/runtime/protocol/tools/harness-accounts";
 import { useCallback, useEffect, useState } from "react";
 import { useRuntimeClient } from "../../stores/current-runtime";
@@ -29,7 +28,7 @@ export function useOpenCodeProviders(): OpenCodeProviders {
 
   const read = useCallback(async () => {
     if (!client) return;
-    const asked = callRuntimeTool(client, harnessAccountTools.opencode_providers_list, {});
+    const asked = client.call(harnessAccountTools.opencode_providers_list, {});
     const answer = await answerWhile(currentOwner("screen"), asked);
     if (answer?.ok) setList({ providers: answer.data.providers, state: "loaded" });
     else if (answer) setList({ providers: [], state: "failed" });
@@ -44,7 +43,7 @@ export function useOpenCodeProviders(): OpenCodeProviders {
     }, [read]),
     async setKey(provider, key) {
       if (!client) return false;
-      const asked = callRuntimeTool(client, harnessAccountTools.opencode_provider_set, { provider, key });
+      const asked = client.call(harnessAccountTools.opencode_provider_set, { provider, key });
       return (await asked).ok;
     },
   };

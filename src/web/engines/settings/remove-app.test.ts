@@ -1,5 +1,6 @@
 import type { HarnessMembershipResult } from "@mivo/shared/engines/account";
 import type { EngineId } from "@mivo/shared/records/product-fields";
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import type { Harness } from "@mivo/shared/runtime/protocol/tools";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { testPage } from "../../device/testing";
@@ -33,7 +34,7 @@ async function remove(engine: EngineId, ...answers: readonly HarnessMembershipRe
     return { structuredContent: left.shift() ?? {} };
   };
   const account = {
-    client: { callTool },
+    client: callerOver({ callTool }),
     scope: SCOPE,
     engine,
     isCurrent: () => true,

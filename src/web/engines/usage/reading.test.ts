@@ -1,4 +1,5 @@
 import type { HarnessUsagePage, HarnessUsageStatus, HarnessUsageWindow } from "@mivo/shared/engines/usage";
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import { expect, it } from "vitest";
 import { formatPercent } from "../../i18n/formats";
 import "../../i18n/testing";
@@ -42,7 +43,10 @@ const more = page({ next_cursor: "more" });
 async function read(...pages: readonly HarnessUsagePage[]) {
   const left = [...pages];
   const callTool = async () => ({ structuredContent: left.shift() ?? {} });
-  const usage = await createUsageReader({ callTool }, "claude")(new AbortController().signal, false);
+  const usage = await createUsageReader(callerOver({ callTool }), "claude")(
+    new AbortController().signal,
+    false,
+  );
   return { ...usage, ...(usage.status === "reported" && { windows: usage.windows.length }) };
 }
 

@@ -1,6 +1,6 @@
 import type { HarnessUsagePage, HarnessUsageStatus, HarnessUsageWindow } from "@mivo/shared/engines/usage";
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { harnessAccountTools } from "@mivo/shared/runtime/protocol/tools/harness-accounts";
 import { listHarnesses } from "../apps/harness-list";
 
@@ -100,7 +100,7 @@ export function createUsageReader(client: RuntimeCaller, engine: EngineId): Usag
     const read = () =>
       readUsagePages(async (cursor) => {
         const args = { harness: engine, ...(cursor !== null && { cursor }) };
-        const answer = await callRuntimeTool(client, harnessAccountTools.app_harness_usage, args, { signal });
+        const answer = await client.call(harnessAccountTools.app_harness_usage, args, { signal });
         return answer.ok ? answer.data : null;
       });
     const first = await read();

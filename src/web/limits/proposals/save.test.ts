@@ -1,5 +1,4 @@
 import { createRecordsTools } from "@mivo/shared/records/tools";
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { changeChatTools } from "@mivo/shared/runtime/protocol/tools/change-chats";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
@@ -25,7 +24,7 @@ const runtime = () => {
 
 const answered = (turns: number) =>
   vi.waitFor(async () => {
-    const status = await callRuntimeTool(runtime(), sessionTools.status, { session_id: chatId });
+    const status = await runtime().call(sessionTools.status, { session_id: chatId });
     expect(status).toMatchObject({ ok: true, data: { state: "done", turns } });
   });
 let turns = 1;
@@ -33,7 +32,7 @@ let turns = 1;
 /** Has the coworker propose changes, as the person told it to in a chat about that. */
 async function ask(changes: string): Promise<void> {
   const sent = { session_id: chatId, message: `propose limits ${changes}`, key: crypto.randomUUID() };
-  const reply = await callRuntimeTool(runtime(), sessionTools.send, sent);
+  const reply = await runtime().call(sessionTools.send, sent);
   if (!reply.ok) throw new Error(reply.error.message);
   turns += 1;
   await answered(turns);
@@ -57,7 +56,7 @@ beforeAll(async () => {
   for (const [id, text] of Object.entries({ files: "Never delete files", push: "Never push" }))
     expect(await addHardLimit(id, { ...owner, text, mode: "enforced" })).toBeNull();
   const request = { coworker_id: "ada", change_context: {}, locale: "en" } as const;
-  const opened = await callRuntimeTool(runtime(), changeChatTools.app_change_chat, request);
+  const opened = await runtime().call(changeChatTools.app_change_chat, request);
   if (!opened.ok) throw new Error(opened.error.message);
   chatId = opened.data.session_id;
   await answered(turns);
@@ -119,7 +118,7 @@ it("takes all of it back where somebody else changes a limit meanwhile, whose wo
     if (limit?.text !== "Never move files") return;
     stop();
     const value = { ...limit, text: "Never publish", policy: null, compile: null };
-    void runtime().callTool({
+    void runtime().connection.callTool({
       name: "records_put",
       arguments: { collection: "hard_limits", id: "files", value },
     });

@@ -1,6 +1,5 @@
 import type { Version } from "@mivo/shared/marketplace/contract";
 import type { ExportFile } from "@mivo/shared/marketplace/export";
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { marketplaceTools } from "@mivo/shared/runtime/protocol/tools/marketplace";
 import { useEffect, useRef, useState } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
@@ -32,8 +31,7 @@ async function readFiles(client: MarketplaceCaller, version: Version, signal: Ab
     return download.error === "unauthorized" || download.error === "withdrawn" ? download.error : "failed";
   const runtime = currentRuntime();
   if (!runtime || signal.aborted) return "failed";
-  const preview = await callRuntimeTool(
-    runtime,
+  const preview = await runtime.call(
     marketplaceTools.marketplace_preview,
     { archive_base64: base64OfBytes(download.value.bytes), sha256 },
     { signal, timeout: PREVIEW_TIMEOUT_MS },

@@ -1,3 +1,4 @@
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterEach, expect, it } from "vitest";
 import "../../i18n/testing";
@@ -108,15 +109,17 @@ it("repeats a call that got no answer, and afterwards only what failed", async (
     },
     { outcomes: [{ id: "req-2", status: "already_settled" }] },
   ];
-  setCurrentRuntime({
-    async callTool({ arguments: given }) {
-      sent.push(given as (typeof sent)[number]);
-      const structuredContent = answers.shift();
-      return structuredContent
-        ? { structuredContent }
-        : { isError: true, structuredContent: { code: "internal_error", message: "No answer" } };
-    },
-  });
+  setCurrentRuntime(
+    callerOver({
+      async callTool({ arguments: given }) {
+        sent.push(given as (typeof sent)[number]);
+        const structuredContent = answers.shift();
+        return structuredContent
+          ? { structuredContent }
+          : { isError: true, structuredContent: { code: "internal_error", message: "No answer" } };
+      },
+    }),
+  );
   let attempt: BulkAttempt = {
     threadId: "thread",
     action: "approve_requests",

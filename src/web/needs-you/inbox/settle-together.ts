@@ -1,4 +1,3 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { type NeedsThreadOutcome, needsYouTools } from "@mivo/shared/runtime/protocol/tools/needs-you";
 import { currentRuntime } from "../../stores/current-runtime";
 import type { BulkAction, BulkItem, InboxRow } from "./groups";
@@ -39,8 +38,7 @@ export async function settleTogether(attempt: BulkAttempt): Promise<BulkAttempt>
   const client = currentRuntime();
   const call = { thread_id, action, items, key };
   const reply =
-    client &&
-    (await callRuntimeTool(client, needsYouTools.needs_thread_action, call, { timeout: TIMEOUT_MS }));
+    client && (await client.call(needsYouTools.needs_thread_action, call, { timeout: TIMEOUT_MS }));
   const outcomes: readonly NeedsThreadOutcome[] = reply?.ok
     ? reply.data.outcomes
     : items.map(({ id }) => ({ id, status: "failed" }));

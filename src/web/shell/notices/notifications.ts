@@ -1,7 +1,6 @@
 import type { NotificationRequest } from "@mivo/shared/bridge/desktop";
 import { windowPushes, windowRequests } from "@mivo/shared/bridge/requests/window";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 import { useEffect, useRef } from "react";
 import { approvalCount } from "../../chat/open/needs-you/approvals-of-chats";
@@ -97,6 +96,6 @@ export function usePhoneNoticeLocale(): void {
   useEffect(() => {
     if (!client || id === null || !isKnown || featureOff("localHost")) return;
     const record = { collection: "phone_notice_locale" as const, id, value: { language: locale } };
-    void callRuntimeTool(client, recordTools.records_put, record);
+    void client.call(recordTools.records_put, record);
   }, [client, id, isKnown, locale]);
 }

@@ -1,5 +1,5 @@
 import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { useEffect, useState } from "react";
 import { folderLabel, isChatScratchFolder } from "../../coworkers/folder-label";
@@ -24,13 +24,7 @@ export async function scheduleFolderError(
     ...({ kind: "schedule", task_id } as const),
     ...(place !== null && { project_id: place }),
   };
-  const result = await callRuntimeTool(
-    client,
-    folderTools.workspace_inspect,
-    { sync_provider },
-    {},
-    { absentIsAnswer: true },
-  );
+  const result = await client.call(folderTools.workspace_inspect, { sync_provider });
   const code = result.ok ? null : result.error.code;
   return code === "path_not_found" || code === "forbidden" ? code : null;
 }

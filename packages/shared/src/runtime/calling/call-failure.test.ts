@@ -1,12 +1,9 @@
 import { ProtocolError, SdkError, SdkErrorCode, SdkHttpError } from "@modelcontextprotocol/client";
 import { expect, it } from "vitest";
 import { MivoUpdatedError } from "../protocol/errors";
-import { chatTools } from "../protocol/tools/chats";
-import { sessionTools } from "../protocol/tools/sessions";
 import {
   attachmentFailureOf,
   classifyCallFailure,
-  isAbsentAnswer,
   isOfflineError,
   isTransportFailure,
   runtimeErrorFromResult,
@@ -81,15 +78,4 @@ it("says why an attachment could not be copied, only where the refusal is about 
     causeCode: "not_regular",
   });
   expect(attachmentFailureOf(refused({ ...unsafe, reason: "cwd_missing" }))).toBeUndefined();
-});
-
-it.each([
-  ["chat_read", "path_not_found", false],
-  ["chat_read", "session_not_found", true],
-  ["status", "session_not_found", true],
-  ["events", "session_not_found", false],
-  ["events", "path_not_found", true],
-  ["spawn", "forbidden", false],
-] as const)("%s refused with %s means that there is none: %s", (tool, code, isAbsent) => {
-  expect(isAbsentAnswer({ ...sessionTools, ...chatTools }[tool], code)).toBe(isAbsent);
 });

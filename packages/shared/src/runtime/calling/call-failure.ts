@@ -4,7 +4,6 @@ import { redactText } from "../../redaction/report-redact";
 import type { HandledContext } from "../../report/handled";
 import { AttachmentCauseCodeSchema, AttachmentCopyFailureSchema } from "../../report/runtime-failure";
 import { causeChain } from "../../values/cause-chain";
-import type { RuntimeErrorCode } from "../protocol/error-codes";
 import {
   APP_UPDATED_FAILURE,
   isAppUpdatedError,
@@ -12,7 +11,6 @@ import {
   type RuntimeErrorData,
   RuntimeErrorDataSchema,
 } from "../protocol/errors";
-import type { ToolTraits } from "../protocol/tools/define";
 import {
   failedHttpAnswer,
   hasClientCode,
@@ -109,12 +107,6 @@ export function isTransportFailure(failure: unknown): boolean {
     causeChain(failure).some((member) => isTimeoutError(member) || hasClientCode(member, "SEND_FAILED"))
   );
 }
-
-/** Whether a refusal says that the thing asked for does not exist. */
-export const isAbsentAnswer = (
-  { absentCodes = ["path_not_found"] }: ToolTraits,
-  code: RuntimeErrorCode,
-): boolean => absentCodes.includes(code);
 
 /**
  * What a report says about how the call failed. `isInternal` is set where nothing else than the road can explain an

@@ -7,13 +7,7 @@ import { type RuntimeErrorData, resumeRefusalReason } from "../protocol/errors";
 import { RoutingCandidatesSchema } from "../protocol/tools";
 import type { ToolTraits } from "../protocol/tools/define";
 import type { Call } from "./call";
-import {
-  attachmentFailureOf,
-  classifyCallFailure,
-  isAbsentAnswer,
-  isOfflineError,
-  isRequestFault,
-} from "./call-failure";
+import { attachmentFailureOf, classifyCallFailure, isOfflineError, isRequestFault } from "./call-failure";
 import {
   abortedByCaller,
   failedHttpAnswer,
@@ -30,7 +24,7 @@ export const sessionStateOf = ({ session_id: id }: ToolArguments): SessionState 
   typeof id === "string" ? runtimePort().sessionState(id) : null;
 
 /** What every report of the call says. */
-export function callContext({ site, sent, harnessAdapter }: Call): HandledContext {
+export function callContext({ site, sent, options: { harnessAdapter } }: Call): HandledContext {
   return {
     site,
     state: sessionStateOf(sent),
@@ -47,7 +41,7 @@ export function schemaFailure({ tool, sent }: Call, schema: HandledFailure["sche
 
 /** For a call that timed out because its connection had died in a sleep. */
 export async function wakeTimeoutContext(call: Call, replacement: object | null): Promise<HandledContext> {
-  const { caller, sent, startedAtWallClock, failedAtWallClock } = call;
+  const { connection, sent, startedAtWallClock, failedAtWallClock } = call;
   return {
     ...callContext(call),
     code: "internal_error",
@@ -55,7 +49,7 @@ export async function wakeTimeoutContext(call: Call, replacement: object | null)
     connectionState: "connected",
     ...(call.tool.readsRecord && {
       wakeRecordRead: await wakeRecordReadOf(
-        caller,
+        connection,
         sent,
         startedAtWallClock,
         failedAtWallClock,
@@ -72,7 +66,7 @@ export async function callFailureContext(
   error: RuntimeErrorData,
   isConnectionGone: boolean,
 ): Promise<HandledContext> {
-  const { tool, isIdleResume, sent, caller } = call;
+  const { tool, isIdleResume, sent, connection } = call;
   const code = reportedCode(tool, failure, error);
   const expected = expectedReason(call, failure, error, isConnectionGone);
   const resumeReason = resumeRefusalReason(error);
@@ -84,9 +78,14 @@ export async function callFailureContext(
     ...attachmentFailureOf(failure),
     ...(resumeReason && { resumeReason }),
     ...(spawnRouting && { spawnRouting }),
-    ...(isTimeoutError(failure) && { connectionState: caller.connectionState?.() ?? "unknown" }),
+    ...(isTimeoutError(failure) && { connectionState: connection.connectionState?.() ?? "unknown" }),
     ...(isWorthTiming(call, failure) && {
-      callTiming: await callTimingOf(caller, sent, call.failedAt - call.startedAt, call.failedAtWallClock),
+      callTiming: await callTimingOf(
+        connection,
+        sent,
+        call.failedAt - call.startedAt,
+        call.failedAtWallClock,
+      ),
     }),
     ...(expected && { expected }),
   };
@@ -98,13 +97,13 @@ function reportedCode(tool: ToolTraits, failure: unknown, error: RuntimeErrorDat
   return isFault && !isOfflineError(failure) ? "internal_error" : error.code;
 }
 
-const isWorthTiming = ({ tool, caller }: Call, failure: unknown): boolean =>
+const isWorthTiming = ({ tool, connection }: Call, failure: unknown): boolean =>
   isTimeoutError(failure) &&
-  caller.connectionState?.() === "connected" &&
+  connection.connectionState?.() === "connected" &&
   (tool.timed === true || runtimePort().isLocalHost() === true);
 
 function expectedReason(
-  { tool, sent, policy, options }: Call,
+  { tool, sent, options }: Call,
   failure: unknown,
   { code }: RuntimeErrorData,
   isConnectionGone: boolean,
@@ -116,8 +115,6 @@ function expectedReason(
     isRuntimeUnavailableHttp(failure)
   )
     return "offline";
-  if (policy.projectFolderRefusal && code === "forbidden") return "user_limit";
-  if (policy.absentIsAnswer && isAbsentAnswer(tool, code)) return "absent";
   const isThereAlready =
     tool.leadsTo !== undefined && code === "invalid_state" && sessionStateOf(sent) === tool.leadsTo;
   return abortedByCaller(options.signal) || isThereAlready ? "cancel" : undefined;

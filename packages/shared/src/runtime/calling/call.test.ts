@@ -3,24 +3,24 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { z } from "zod";
 import { activityBreadcrumbs, forgetActivity } from "../../report/activity";
 import { type HandledContext, installHandledReporter } from "../../report/handled";
-import { continuationTools } from "../protocol/tools/continuation";
+import { chatTools } from "../protocol/tools/chats";
 import type { RuntimeTool } from "../protocol/tools/define";
 import { recordTools } from "../protocol/tools/records";
 import { sessionTools } from "../protocol/tools/sessions";
 import { syncTools } from "../protocol/tools/sync";
 import {
-  callRuntimeTool,
+  callerOver,
   DELIVERY_UNCONFIRMED,
   type RuntimeCaller,
   type RuntimeCallOptions,
-  type RuntimeCallPolicy,
+  type RuntimeConnection,
   type ToolResult,
 } from "./call";
 import { installRuntimePort } from "./port";
 import { currentPowerEpoch, installPowerPage, pagePowerEpoch } from "./power-epoch";
 import { addRelayWait, clearRelayWaits, relayWaits } from "./relay-wait";
 
-const TOOLS = { ...recordTools, ...syncTools, ...sessionTools, ...continuationTools };
+const TOOLS = { ...recordTools, ...syncTools, ...sessionTools, ...chatTools };
 const ReplySchema = z.object({ value: z.int() });
 const REPLY: ToolResult = { structuredContent: { value: 1 } };
 const NO_ANSWER = { code: "runtime_unreachable", message: "The Runtime did not answer" };
@@ -39,9 +39,14 @@ const rateLimited = (retryAfterMs?: number): ToolResult => ({
 type Outcome = ToolResult | (() => unknown);
 
 /** A connection that answers as told, and its calls in the order in which they came. */
-function connection(name: string, outcomes: Outcome[], sent: string[], more: Partial<RuntimeCaller> = {}) {
+function connection(
+  name: string,
+  outcomes: Outcome[],
+  sent: string[],
+  more: Partial<RuntimeConnection> = {},
+) {
   const state = { epoch: 0, is: "connected" as "connected" | "reconnecting" | "closed" };
-  const caller: RuntimeCaller = {
+  const caller = callerOver({
     async callTool(request) {
       sent.push(`${name} ${request.name}`);
       const outcome = outcomes.shift() ?? REPLY;
@@ -51,7 +56,7 @@ function connection(name: string, outcomes: Outcome[], sent: string[], more: Par
     connectionEpoch: () => state.epoch,
     connectionState: () => state.is,
     ...more,
-  };
+  });
   return { caller, state };
 }
 
@@ -85,12 +90,11 @@ const call = (
   caller: RuntimeCaller,
   name: string,
   options?: RuntimeCallOptions,
-  policy?: RuntimeCallPolicy,
   args: Record<string, unknown> = {},
 ) => {
   const known = TOOLS[name as keyof typeof TOOLS] as RuntimeTool | undefined;
   const tool: RuntimeTool = { input: () => z.looseObject({}), ...known, name, output: () => ReplySchema };
-  return callRuntimeTool(caller, tool, args, options, policy);
+  return caller.call(tool, args, options);
 };
 
 const codes = () => activityBreadcrumbs().map(({ data }) => ("code" in data ? data.code : undefined));
@@ -167,12 +171,18 @@ describe("a call that failed", () => {
     const abort = new AbortController();
     const { caller, state } = connection("first", [timeout, timeout], sent);
     state.is = "reconnecting";
-    const broken = { ...caller, reconnect: () => Promise.reject(new Error("no daemon")) };
+    const reconnectingBy = (reconnect: RuntimeConnection["reconnect"]) =>
+      callerOver({ ...caller.connection, reconnect });
+    const broken = reconnectingBy(() => Promise.reject(new Error("no daemon")));
     expect(await call(broken, "events")).toMatchObject({ ok: false, error: NO_ANSWER });
 
-    const waiting = call({ ...caller, reconnect: () => new Promise(() => {}) }, "events", {
-      signal: abort.signal,
-    });
+    const waiting = call(
+      reconnectingBy(() => new Promise(() => {})),
+      "events",
+      {
+        signal: abort.signal,
+      },
+    );
     await vi.advanceTimersByTimeAsync(10);
     abort.abort();
     expect(await waiting).toMatchObject({ ok: false, error: NO_ANSWER });
@@ -181,7 +191,7 @@ describe("a call that failed", () => {
 });
 
 describe("a message with a key", () => {
-  const keyed = { keyedMessage: true };
+  const keyed = { key: "k" };
 
   it("is unconfirmed after a time-out, and certainly refused only by the Runtime itself", async () => {
     const outcomes: Outcome[] = [
@@ -197,21 +207,14 @@ describe("a message with a key", () => {
       expect(await call(caller, "send", {}, keyed)).not.toHaveProperty("definitiveRefusal");
   });
 
-  it("says when nothing was sent, and does not say so when something may have arrived", async () => {
-    const { caller: next } = connection("next", [], sent);
-    const { caller, state } = connection("first", [timeout], sent, { reconnect: async () => next });
-    expect(await call(caller, "send", {}, { ...keyed, canDispatch: () => false })).toEqual({
+  it("says when nothing was sent", async () => {
+    const { caller } = connection("c", [], sent);
+    expect(await call(caller, "send", { canDispatch: () => false }, keyed)).toEqual({
       ok: false,
       error: { code: "internal_error", message: "The Runtime returned an unexpected result" },
       dispatchSkipped: true,
     });
-    state.is = "reconnecting";
-    const once = vi.fn().mockReturnValueOnce(true).mockReturnValue(false);
-    expect(await call(caller, "events", {}, { ...keyed, canDispatch: once })).toEqual({
-      ok: false,
-      error: DELIVERY_UNCONFIRMED,
-    });
-    expect(codes()).toEqual([]);
+    expect([sent, codes()]).toEqual([[], []]);
   });
 });
 
@@ -234,7 +237,7 @@ describe("the relay's limit", () => {
   it("is left to whoever refreshes first, and no longer waited for once the call is cancelled", async () => {
     const abort = new AbortController();
     const { caller } = connection("c", [rateLimited(7), rateLimited()], sent);
-    const refreshing = await call(caller, "records_put", {}, { refreshBeforeRelayRetry: true });
+    const refreshing = await call(caller, "records_put", { refreshBeforeRelayRetry: true });
     expect(refreshing).toMatchObject({ retryAfterMs: 7 });
     const waiting = call(caller, "status", { signal: abort.signal });
     await vi.advanceTimersByTimeAsync(10);
@@ -257,7 +260,7 @@ describe("the relay's limit", () => {
 
 it("names the fields of a reply that does not fit, and leaves the report to whoever asks for it", async () => {
   const { caller } = connection("c", [{ structuredContent: {} }], sent);
-  const result = await call(caller, "status", {}, { deferRefusalReport: () => true });
+  const result = await call(caller, "status", { deferRefusalReport: true });
   expect(result).toMatchObject({ diagnostic: "status: internal_error; schema paths: value" });
   expect(reports).toEqual([]);
   if (!result.ok) result.report?.();
@@ -272,15 +275,22 @@ it("sends nothing while the page shows its saved copy", async () => {
   expect([sent, codes(), reports]).toEqual([[], [], []]);
 });
 
-it.each<[tool: string, code: string, policy: RuntimeCallPolicy, args: Record<string, unknown>]>([
-  ["resume", "invalid_state", {}, { warm: true }],
-  ["continuation_history", "invalid_state", { continuationHistoryRestart: true }, {}],
-  ["records_put", "record_version_conflict", { recordConflict: true }, {}],
-  ["state_put", "state_version_conflict", { stateVersionConflict: true }, {}],
-])("leaves a refused %s (%s) to whoever deals with it", async (tool, code, policy, args) => {
-  const { caller } = connection("c", [() => refused(code), () => refused(code)], sent);
-  expect(await call(caller, tool, {}, policy, args)).toMatchObject({ ok: false, error: { code } });
-  expect(reports).toEqual([]);
-  await call(caller, tool);
-  expect(reports).toHaveLength(1);
+it.each<[tool: string, code: string, args: Record<string, unknown>, isAnswer: boolean]>([
+  ["resume", "invalid_state", { warm: true }, true],
+  ["resume", "invalid_state", {}, false],
+  ["records_put", "record_version_conflict", { if_version: 1 }, true],
+  ["records_put", "record_version_conflict", {}, false],
+  ["records_put", "forbidden", { collection: "projects" }, true],
+  ["records_delete", "record_version_conflict", {}, true],
+  ["spawn", "forbidden", { skill_dirs: [] }, true],
+  ["spawn", "forbidden", { cwd: "/" }, false],
+  ["chat_read", "session_not_found", {}, true],
+  ["chat_read", "path_not_found", {}, false],
+  ["status", "session_not_found", {}, false],
+])("a refused %s (%s) with %o is an answer: %s", async (tool, code, args, isAnswer) => {
+  const [field = "x"] = Object.keys(args);
+  const refusal = new ProtocolError(-32603, "No", { code, message: "No", details: { field } });
+  const { caller } = connection("c", [() => refusal], sent);
+  expect(await call(caller, tool, {}, args)).toMatchObject({ ok: false, error: { code } });
+  expect(reports).toHaveLength(isAnswer ? 0 : 1);
 });

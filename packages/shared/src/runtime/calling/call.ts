@@ -56,8 +56,8 @@ export interface ToolRequestOptions {
   readonly timeout?: number;
 }
 
-/** The object behind one connection to the Runtime. The main process's own offers only part of it. */
-export interface RuntimeCaller extends ConnectionWatch, TracedCaller, ToolLister {
+/** One connection to the Runtime. Only what opens and watches it sends by itself: everybody else has a caller. */
+export interface RuntimeConnection extends ConnectionWatch, TracedCaller, ToolLister {
   callTool(
     request: { readonly name: string; readonly arguments: ToolArguments },
     options?: ToolRequestOptions,
@@ -69,30 +69,29 @@ export interface RuntimeCaller extends ConnectionWatch, TracedCaller, ToolLister
   recoverAfterWake?(stillConnected: boolean): Promise<RuntimeCaller | null> | null;
 }
 
+/** What only one call needs. What is always true of a tool stands in its entry. */
 export interface RuntimeCallOptions extends ToolRequestOptions {
-  readonly onFailure?: (code: RuntimeErrorData["code"], error: unknown, connectionLost: boolean) => void;
-  /** Sends a `records_get` that found no connection a second time at once. */
-  readonly retryLocalRecordFetch?: boolean;
-}
-
-/** How one call differs from others in what may be sent, and in which refusals are no fault. */
-export interface RuntimeCallPolicy {
   /** Asked before everything that is sent. */
   readonly canDispatch?: () => boolean;
-  /** The call delivers a message under an idempotency key. */
-  readonly keyedMessage?: boolean;
-  /** Leaves the report of this failure to whoever called, who finds it in the result. */
-  readonly deferRefusalReport?: (error: RuntimeErrorData) => boolean;
+  /** Leaves the report of a failure, or of this one, to whoever called, who finds it in the result. */
+  readonly deferRefusalReport?: boolean | ((error: RuntimeErrorData) => boolean);
   /** Leaves waiting for the relay to whoever called. */
   readonly refreshBeforeRelayRetry?: boolean;
-  // Refusals that whoever called deals with.
-  readonly recordConflict?: boolean;
-  readonly stateVersionConflict?: boolean;
-  readonly continuationHistoryRestart?: boolean;
-  readonly skillDirs?: boolean;
-  // Refusals that are expected, and so not reported.
-  readonly projectFolderRefusal?: boolean;
-  readonly absentIsAnswer?: boolean;
+  /** Sends a `records_get` that found no connection a second time at once. */
+  readonly retryLocalRecordFetch?: boolean;
+  /** The AI app that the call is about, where its arguments name it otherwise. */
+  readonly harnessAdapter?: string | undefined;
+}
+
+/** The one way in which Mivo calls a tool of the Runtime. */
+export interface RuntimeCaller {
+  /** Whatever goes wrong comes back as a value, reported where it is a fault. */
+  call<Tool extends RuntimeTool, Given extends ToolArgumentsOf<Tool>>(
+    tool: Tool,
+    given: Given & NoOtherArguments<Given, Tool>,
+    options?: RuntimeCallOptions,
+  ): Promise<RuntimeCallResult<ToolOutput<Tool>>>;
+  readonly connection: RuntimeConnection;
 }
 
 export interface RuntimeCallFailure {
@@ -103,10 +102,11 @@ export interface RuntimeCallFailure {
   readonly retryAfterMs?: number;
   /** The Runtime has certainly not accepted the message. */
   readonly definitiveRefusal?: boolean;
-  /** Nothing was sent, because the policy said so. */
+  /** Nothing was sent, because `canDispatch` said so. */
   readonly dispatchSkipped?: true;
+  /** What went wrong, where that was not reported. */
   readonly cause?: unknown;
-  /** Reports the failure, which has not been reported yet. */
+  /** Reports the failure, which was left to whoever called. */
   readonly report?: (recordConflict?: RecordConflict) => void;
 }
 
@@ -124,7 +124,7 @@ export const DELIVERY_UNCONFIRMED: RuntimeErrorData = {
   message: "Delivery is unconfirmed",
 };
 
-/** Stands for a dispatch that the policy did not allow; it never leaves this file. */
+/** Stands for a dispatch that `canDispatch` did not allow; it never leaves this file. */
 const DISPATCH_SKIPPED = new Error("Runtime dispatch skipped");
 
 /** The operation's result, or null as soon as the signal aborts. */
@@ -140,8 +140,16 @@ export function untilAborted<T>(operation: Promise<T>, signal?: AbortSignal): Pr
   });
 }
 
+/** The caller over a connection. */
+export const callerOver = (connection: RuntimeConnection): RuntimeCaller => ({
+  connection,
+  call: (tool, given, options) => callRuntimeTool(connection, tool, given, options),
+});
+
 /** The caller of a connected client. */
-export function createRuntimeCaller(client: Client): RuntimeCaller {
+export const createRuntimeCaller = (client: Client): RuntimeCaller => callerOver(connectionOf(client));
+
+function connectionOf(client: Client): RuntimeConnection {
   trackToolCallIds(client);
   const runtimeVersion = client.getServerVersion()?.version;
   return {
@@ -172,8 +180,6 @@ export function createRuntimeCaller(client: Client): RuntimeCaller {
 export interface Call {
   readonly tool: RuntimeTool;
   readonly options: RuntimeCallOptions;
-  readonly policy: RuntimeCallPolicy;
-  readonly harnessAdapter: string | undefined;
   /** Where a report says that it failed. */
   readonly site: string;
   /** It only gets an AI app ready, and nobody waits for that. */
@@ -185,27 +191,19 @@ export interface Call {
   readonly note: (code: string, field?: string | null) => void;
   /** The arguments as they were sent: this very object identifies the request. */
   sent: ToolArguments;
-  caller: RuntimeCaller;
-  connection: ConnectionLossTracker;
+  connection: RuntimeConnection;
+  loss: ConnectionLossTracker;
   /** Whether the one further dispatch that a failed call may have was used. */
   isRepeated: boolean;
-  /** Whether that went out over another connection. */
-  isRedirected: boolean;
   failedAt: number;
   failedAtWallClock: number;
 }
 
-/**
- * The one way in which Mivo calls a tool of the Runtime. Whatever goes wrong comes back as a value, reported where it
- * is a fault.
- */
-export async function callRuntimeTool<Tool extends RuntimeTool, Given extends ToolArgumentsOf<Tool>>(
-  caller: RuntimeCaller,
+async function callRuntimeTool<Tool extends RuntimeTool, Given extends ToolArgumentsOf<Tool>>(
+  connection: RuntimeConnection,
   tool: Tool,
   given: Given & NoOtherArguments<Given, Tool>,
   options: RuntimeCallOptions = {},
-  policy: RuntimeCallPolicy = {},
-  harnessAdapter?: string,
 ): Promise<RuntimeCallResult<ToolOutput<Tool>>> {
   const refusal = readOnlyRefusal(runtimePort().isReadOnly());
   if (refusal !== null) return refusal;
@@ -215,8 +213,6 @@ export async function callRuntimeTool<Tool extends RuntimeTool, Given extends To
   const call: Call = {
     tool,
     options,
-    policy,
-    harnessAdapter,
     site: `runtime.${tool.name}${isIdleResume ? "-idle" : ""}`,
     isIdleResume,
     startedAt: performance.now(),
@@ -224,10 +220,9 @@ export async function callRuntimeTool<Tool extends RuntimeTool, Given extends To
     powerEpoch: pagePowerEpoch(),
     note: runtimeCallBreadcrumb(tool.name, args, now),
     sent: args,
-    caller,
-    connection: connectionLossTracker(caller),
+    connection,
+    loss: connectionLossTracker(connection),
     isRepeated: false,
-    isRedirected: false,
     failedAt: 0,
     failedAtWallClock: 0,
   };
@@ -235,17 +230,18 @@ export async function callRuntimeTool<Tool extends RuntimeTool, Given extends To
   try {
     const client = clientSide();
     call.sent =
-      toolArgumentsNow(caller, tool, args, client) ?? (await toolArgumentsFor(caller, tool, args, client));
-    call.connection = connectionLossTracker(caller);
+      toolArgumentsNow(connection, tool, args, client) ??
+      (await toolArgumentsFor(connection, tool, args, client));
+    call.loss = connectionLossTracker(connection);
     const result = await retryRelayRateLimit(
       await dispatchOrRecover(call),
       () => dispatch(call),
       options.signal,
-      policy.refreshBeforeRelayRetry,
+      options.refreshBeforeRelayRetry,
     );
     if (result.isError) {
       retryAfterMs = retryAfterOf(result);
-      throw refusalError(result, policy);
+      throw refusalError(call, result);
     }
     const schema = tool.output();
     const reply = schema.safeParse(result.structuredContent);
@@ -253,7 +249,9 @@ export async function callRuntimeTool<Tool extends RuntimeTool, Given extends To
     call.note("ok");
     return { ok: true, data: reply.data as ToolOutput<Tool> };
   } catch (failure) {
-    return failure === DISPATCH_SKIPPED ? skippedCall(call) : failedCall(call, failure, retryAfterMs);
+    if (failure === DISPATCH_SKIPPED)
+      return { ok: false, error: RUNTIME_UNEXPECTED_RESULT, dispatchSkipped: true };
+    return failedCall(call, failure, retryAfterMs);
   }
 }
 
@@ -263,15 +261,20 @@ const clientSide = (): ClientSide => ({
   reportToolListFailure: (error) => reportHandledError(error, { site: "runtime.history-provenance" }),
 });
 
+/** Whether it delivers a message that may be sent again, as its key says which one it is. */
+const isKeyedMessage = ({ tool, sent }: Call): boolean =>
+  tool.message === "further" && sent.key !== undefined;
+
 // Sending
 
 async function sendOnce(call: Call): Promise<ToolResult> {
-  const { tool, policy, caller, sent } = call;
-  if (policy.canDispatch?.() === false) throw DISPATCH_SKIPPED;
+  const { tool, connection, sent, options } = call;
+  if (options.canDispatch?.() === false) throw DISPATCH_SKIPPED;
   if (tool.message === "further" && runtimePort().isLocalHost() === false) call.note("pending");
-  const { onFailure: _, retryLocalRecordFetch: __, ...request } = call.options;
+  const { signal, timeout } = options;
+  const request = { ...(signal && { signal }), ...(timeout !== undefined && { timeout }) };
   try {
-    return await caller.callTool({ name: tool.name, arguments: sent }, request);
+    return await connection.callTool({ name: tool.name, arguments: sent }, request);
   } catch (failure) {
     call.failedAt = performance.now();
     call.failedAtWallClock = Date.now();
@@ -290,7 +293,7 @@ async function dispatch(call: Call): Promise<ToolResult> {
   } catch (failure) {
     const foundNobody = failure instanceof TypeError && failure.message === "Failed to fetch";
     const isMeant = call.tool.readsRecord && call.options.retryLocalRecordFetch === true;
-    if (!foundNobody || !isMeant || !mayRepeat(call) || call.connection.lost()) throw failure;
+    if (!foundNobody || !isMeant || !mayRepeat(call) || call.loss.lost()) throw failure;
     call.isRepeated = true;
     return sendOnce(call);
   }
@@ -300,61 +303,52 @@ async function dispatchOrRecover(call: Call): Promise<ToolResult> {
   try {
     return await dispatch(call);
   } catch (failure) {
-    const replacement = failure === DISPATCH_SKIPPED ? null : await recoveredCaller(call, failure);
+    const replacement = failure === DISPATCH_SKIPPED ? null : await replacementFor(call, failure);
     if (replacement === null) throw failure;
-    call.caller = replacement;
-    call.connection = connectionLossTracker(replacement);
+    call.connection = replacement;
+    call.loss = connectionLossTracker(replacement);
     call.isRepeated = true;
-    call.isRedirected = true;
     // Only reads come here, and their arguments are the same for every connection.
     return sendOnce(call);
   }
 }
 
-/** The caller over which the failed call may be sent again, or null. */
-async function recoveredCaller(call: Call, failure: unknown): Promise<RuntimeCaller | null> {
-  const { tool, caller, options } = call;
+/** The connection over which the failed call may be sent again, or null. */
+async function replacementFor(call: Call, failure: unknown): Promise<RuntimeConnection | null> {
+  const { tool, connection, options } = call;
   const isRead = tool.retryableRead === true;
   const isTimeout = isTimeoutError(failure);
-  const isLost = call.connection.lost();
-  const looksAlive = isTimeout && !isLost && caller.connectionState?.() === "connected";
+  const isLost = call.loss.lost();
+  const looksAlive = isTimeout && !isLost && connection.connectionState?.() === "connected";
 
   if (looksAlive && !isRead && !tool.begunAnewByCaller)
     await confirmWakeFromStamps(call.startedAt, call.startedAtWallClock);
   if (!mayRepeat(call)) return null;
 
   const mayHaveSlept = isRead ? isTimeout || isNotConnected(failure) : tool.begunAnewByCaller && looksAlive;
-  const wakeRecovery = (mayHaveSlept && caller.recoverAfterWake?.(looksAlive)) || null;
+  const wakeRecovery = (mayHaveSlept && connection.recoverAfterWake?.(looksAlive)) || null;
   const mayReconnect =
-    isLostRecordConnection(tool, caller, isLost, failure) || (isRead && isTimeout && isLost);
-  const recovery = wakeRecovery ?? ((mayReconnect && caller.reconnect?.()) || null);
+    isLostRecordConnection(tool, connection, isLost, failure) || (isRead && isTimeout && isLost);
+  const recovery = wakeRecovery ?? ((mayReconnect && connection.reconnect?.()) || null);
   if (recovery === null) return null;
 
-  const replacement = await untilAborted(recovery, options.signal).catch(() => null);
-  if (wakeRecovery !== null && looksAlive)
-    reportHandledError(failure, await wakeTimeoutContext(call, replacement));
-  return !tool.begunAnewByCaller && mayRepeat(call) ? replacement : null;
+  const next = await untilAborted(recovery, options.signal).catch(() => null);
+  if (wakeRecovery !== null && looksAlive) reportHandledError(failure, await wakeTimeoutContext(call, next));
+  return !tool.begunAnewByCaller && next && mayRepeat(call) ? next.connection : null;
 }
 
 // Failing
 
-function refusalError(result: ToolResult, { keyedMessage }: RuntimeCallPolicy): Error {
+function refusalError(call: Call, result: ToolResult): Error {
   const refusal = runtimeErrorFromResult(result);
   const { message } = refusal ?? RUNTIME_UNEXPECTED_RESULT;
   // Without data it does not count as the Runtime's own refusal of a message.
-  const data = refusal ?? (keyedMessage ? undefined : RUNTIME_UNEXPECTED_RESULT);
+  const data = refusal ?? (isKeyedMessage(call) ? undefined : RUNTIME_UNEXPECTED_RESULT);
   return protocolError(message, data);
-}
-
-function skippedCall({ policy, isRedirected }: Call): RuntimeCallFailure {
-  // What went out before may have arrived.
-  if (policy.keyedMessage && isRedirected) return { ok: false, error: DELIVERY_UNCONFIRMED };
-  return { ok: false, error: RUNTIME_UNEXPECTED_RESULT, dispatchSkipped: true };
 }
 
 function unreadableReply(call: Call, failure: z.ZodError, schema: z.ZodType): RuntimeCallFailure {
   const error = RUNTIME_UNEXPECTED_RESULT;
-  call.options.onFailure?.(error.code, failure, false);
   call.note(error.code);
   const paths = schemaPaths(failure, schema);
   const diagnostic = `${call.tool.name}: ${error.code}${paths ? `; schema paths: ${paths.join(", ")}` : ""}`;
@@ -364,14 +358,16 @@ function unreadableReply(call: Call, failure: z.ZodError, schema: z.ZodType): Ru
 
 /** Reports the failure, or leaves that to whoever called. */
 function reported(
-  { policy }: Call,
+  { options }: Call,
   result: RuntimeCallFailure,
   failure: unknown,
   context: HandledContext,
 ): RuntimeCallFailure {
   const report = (recordConflict?: RecordConflict) =>
     reportHandledError(failure, { ...context, ...(recordConflict && { recordConflict }) });
-  if (policy.deferRefusalReport?.(result.error)) return { ...result, report };
+  const { deferRefusalReport: isDeferred } = options;
+  if (typeof isDeferred === "function" ? isDeferred(result.error) : isDeferred)
+    return { ...result, cause: failure, report };
   report();
   return result;
 }
@@ -381,51 +377,43 @@ async function failedCall(
   failure: unknown,
   retryAfterMs: number | undefined,
 ): Promise<RuntimeCallFailure> {
-  const { tool, caller, sent, options, policy } = call;
-  const isLost = call.connection.lost();
+  const { tool, connection, sent, options } = call;
   const isConnectionGone =
     (pagePowerEpoch() !== call.powerEpoch && isTransportFailure(failure)) ||
-    call.connection.timedOutAfterLoss(failure) ||
-    isLostRecordConnection(tool, caller, isLost, failure);
+    call.loss.timedOutAfterLoss(failure) ||
+    isLostRecordConnection(tool, connection, call.loss.lost(), failure);
   const error = callError(call, failure, isConnectionGone);
-  options.onFailure?.(error.code, failure, isLost);
 
   const field =
     error.code === "invalid_params" || error.code === "forbidden" ? refusedFieldPath(error, sent) : undefined;
   const isEndedPoll = sent.wait_s === 0 && isAbortError(failure) && abortedByCaller(options.signal);
   if (!isEndedPoll) call.note(error.code, field);
 
+  const refusal = refusalOf(failure);
+  const isDefinitive = isKeyedMessage(call) && refusal !== undefined && !isRelayRetryCode(refusal.code);
   const result: RuntimeCallFailure = {
     ok: false,
     error,
     diagnostic: `${tool.name}: ${error.code}`,
     ...(error.code === "relay_rate_limited" && retryAfterMs !== undefined && { retryAfterMs }),
+    ...(isDefinitive && { definitiveRefusal: true }),
   };
-  if (isConflict(call, error)) return { ...result, cause: failure };
-  const refusal = refusalOf(failure);
-  const isDefinitive = policy.keyedMessage && refusal !== undefined && !isRelayRetryCode(refusal.code);
-  const settled = isDefinitive ? { ...result, definitiveRefusal: true } : result;
-  if (isLeftToCaller(call, error, field)) return settled;
-  return reported(call, settled, failure, await callFailureContext(call, failure, error, isConnectionGone));
+  if (isAnswer(call, error, field ?? null)) return { ...result, cause: failure };
+  return reported(call, result, failure, await callFailureContext(call, failure, error, isConnectionGone));
 }
 
-function callError({ policy, options }: Call, failure: unknown, isConnectionGone: boolean): RuntimeErrorData {
-  if (policy.keyedMessage && isTimeoutError(failure) && !abortedByCaller(options.signal))
+function callError(call: Call, failure: unknown, isConnectionGone: boolean): RuntimeErrorData {
+  if (isKeyedMessage(call) && isTimeoutError(failure) && !abortedByCaller(call.options.signal))
     return DELIVERY_UNCONFIRMED;
   return isConnectionGone ? NO_ANSWER : toRuntimeError(failure);
 }
 
-const isConflict = ({ policy }: Call, { code }: RuntimeErrorData): boolean =>
-  (code === "record_version_conflict" && policy.recordConflict === true) ||
-  (code === "state_version_conflict" && policy.stateVersionConflict === true);
-
-/** Refusals that are part of the work of whoever called. */
-function isLeftToCaller(
-  { tool, isIdleResume, sent, policy, harnessAdapter }: Call,
+/** Whether the tool's entry says that such a refusal is no fault. */
+function isAnswer(
+  { tool: { refusalsThatAnswer: answers }, sent, options: { harnessAdapter } }: Call,
   error: RuntimeErrorData,
-  field: string | null | undefined,
+  field: string | null,
 ): boolean {
-  if (error.code === "invalid_state" && (isIdleResume || policy.continuationHistoryRestart)) return true;
-  if (policy.skillDirs && sent.skill_dirs !== undefined && field?.split(".")[0] === "skill_dirs") return true;
-  return tool.isExpectedRefusal?.(error, harnessAdapter, sent) === true;
+  if (typeof answers !== "function") return answers?.includes(error.code) === true;
+  return answers(error, { args: sent, field, harnessAdapter });
 }

@@ -28,8 +28,8 @@ export interface ToolLister {
 
 /** What only the half that makes the call knows. */
 export interface ClientSide {
-  /** The language of the page. */
-  locale(): Locale;
+  /** The language of the page; null where there is none. */
+  locale(): Locale | null;
   /** Whether the page can show embedded views. */
   viewsAvailable(): boolean;
   /** Whether the Runtime is known to have the app API level that this version is built for. */
@@ -137,8 +137,10 @@ export function withClientContext(
   client: ClientSide,
 ): ToolArguments {
   const shaped = shapeHistoryContent(args, tool, support?.has(tool.name) ?? false, client);
-  if (!support?.has(`client:${tool.name}`) || !takesClientContext(tool, args)) return shaped;
-  return { ...shaped, client_context: { locale: client.locale(), views: client.viewsAvailable() } };
+  const locale = client.locale();
+  if (locale === null || !support?.has(`client:${tool.name}`) || !takesClientContext(tool, args))
+    return shaped;
+  return { ...shaped, client_context: { locale, views: client.viewsAvailable() } };
 }
 
 /** The arguments as they are sent, or null while the tool support of the connection is not known yet. */

@@ -17,7 +17,7 @@ export interface RuntimePort extends Pick<ClientSide, "locale" | "viewsAvailable
 }
 
 const WITHOUT_PAGE: RuntimePort = {
-  locale: () => "en",
+  locale: () => null,
   viewsAvailable: () => false,
   isCurrentAppApi: () => false,
   isReadOnly: () => false,

@@ -13,7 +13,7 @@ export function hasMcpSession(request: { readonly headers?: unknown } | undefine
 const ToolNamesSchema = z.object({ tools: z.array(z.object({ name: z.string() })) });
 
 /** Whether the Runtime is too old to keep the application's records. False where that cannot be told. */
-export async function runtimeLacksRecordTools(caller: ToolLister | null): Promise<boolean> {
+export async function runtimeLacksRecordTools(caller: ToolLister | undefined): Promise<boolean> {
   if (caller?.listTools === undefined) return false;
   try {
     const { tools } = ToolNamesSchema.parse(await caller.listTools());

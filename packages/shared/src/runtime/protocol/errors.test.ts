@@ -50,7 +50,7 @@ describe("a refusal", () => {
     ["outdated, another app", outdated, undefined, { harness: "claude" }, false],
     ["anything else", refusal("internal_error"), undefined, {}, false],
   ])("to list models is expected or not: %s", (_case, error, adapter, args, expected) => {
-    expect(isExpectedModelRefusal(error, adapter, args)).toBe(expected);
+    expect(isExpectedModelRefusal(error, { args, harnessAdapter: adapter })).toBe(expected);
   });
 
   it("tells an AI app that was not selected from one that cannot be had", () => {

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { type ResumeRefusalReason, ResumeRefusalReasonSchema } from "./enums";
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "./error-codes";
 import { RoutingCandidatesSchema } from "./tools";
+import type { RefusedCall } from "./tools/define";
 
 /** The error record of the whole app: whatever failed on the way to the Runtime or in it. */
 export const RuntimeErrorDataSchema = z.object({
@@ -118,8 +119,7 @@ export function isOpencodeUpdateRequired({ code, details }: RuntimeErrorData): b
 /** Refusals of `list_supported_models` that are normal while an AI app gets ready; they are not reported. */
 export function isExpectedModelRefusal(
   error: RuntimeErrorData,
-  adapter: string | undefined,
-  args: Readonly<Record<string, unknown>>,
+  { args, harnessAdapter: adapter }: Pick<RefusedCall, "args" | "harnessAdapter">,
 ): boolean {
   const isAboutHarness = typeof args.harness === "string" && error.details?.harness === args.harness;
   if (isDiscoveryDelayed(error)) return true;

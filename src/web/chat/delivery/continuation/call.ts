@@ -1,8 +1,4 @@
-import {
-  callRuntimeTool,
-  type RuntimeCaller,
-  type RuntimeCallResult,
-} from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import {
   ContinuationRequestIdSchema,
   type ContinuationStart,
@@ -58,32 +54,19 @@ const keyOf = ({ session_id, request_id }: ContinuationKey) =>
 export const readContinuation = (
   client: RuntimeCaller,
   key: ContinuationKey,
-): Promise<RuntimeCallResult<ContinuationStatus>> => callRuntimeTool(client, tools.read, keyOf(key));
+): Promise<RuntimeCallResult<ContinuationStatus>> => client.call(tools.read, keyOf(key));
 
 function dispatch(client: RuntimeCaller, request: Request): Promise<RuntimeCallResult<ContinuationStatus>> {
-  const policy = { stateVersionConflict: true };
   switch (request.action) {
     case "read":
       return readContinuation(client, request);
     case "start":
-      return callRuntimeTool(client, tools.start, request, {}, policy);
+      return client.call(tools.start, request);
     case "cancel":
-      return callRuntimeTool(
-        client,
-        tools.cancel,
-        { ...keyOf(request), if_version: request.if_version },
-        {},
-        policy,
-      );
+      return client.call(tools.cancel, { ...keyOf(request), if_version: request.if_version });
     case "retry": {
       const { action: _, session_id, request_id, ...rest } = request;
-      return callRuntimeTool(
-        client,
-        tools.retry,
-        { ...keyOf({ session_id, request_id }), ...rest },
-        {},
-        policy,
-      );
+      return client.call(tools.retry, { ...keyOf({ session_id, request_id }), ...rest });
     }
   }
 }

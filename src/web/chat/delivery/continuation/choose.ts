@@ -1,4 +1,3 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { findChat } from "../../../stores/records";
@@ -28,7 +27,7 @@ async function handOffFirstMessage(
   if (!client || getSessionStatus(session_id)?.harness === harness) return;
   const request = { session_id, key, harness, model };
   firstDeliveryHandoffs.set(chatId, harness);
-  const result = await callRuntimeTool(client, sessionTools.app_handoff_first_delivery, request);
+  const result = await client.call(sessionTools.app_handoff_first_delivery, request);
   firstDeliveryHandoffs.set(chatId, undefined);
   if (!result.ok) chatCommandFailed(chatId, result.error);
 }

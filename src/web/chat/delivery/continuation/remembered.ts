@@ -1,6 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { runtimePort } from "@mivo/shared/runtime/calling/port";
 import type { ContinuationStart } from "@mivo/shared/runtime/protocol/continuation-start";
+import { getTextLocale } from "../../../i18n/store";
 import { onAppDataReset } from "../../../stores/lifecycle";
 import { findChat } from "../../../stores/records";
 import { chatMode } from "../session-options";
@@ -25,7 +26,7 @@ export const canRetryChatContinuation = (chatId: string): boolean =>
 
 export const clientViewCapability = (): NonNullable<ContinuationStart["client_view"]> => ({
   available: runtimePort().viewsAvailable(),
-  locale: runtimePort().locale(),
+  locale: getTextLocale(),
 });
 
 /** What goes with every start, whoever chose it. */

@@ -1,4 +1,3 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorCode } from "@mivo/shared/runtime/protocol/error-codes";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
@@ -26,7 +25,7 @@ export async function setSessionMode(
   const status = getSessionStatus(sessionId);
   if (!client || !status || !isOpenSessionState(status.state)) return "deferred";
   if (status.mode === mode) return "applied";
-  const call = () => callRuntimeTool(client, sessionTools.set_mode, { session_id: sessionId, mode });
+  const call = () => client.call(sessionTools.set_mode, { session_id: sessionId, mode });
   let result = await call();
   if (!result.ok && result.error.code === "yolo_not_allowed") {
     await allowYolo();

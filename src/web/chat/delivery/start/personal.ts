@@ -1,4 +1,4 @@
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { type ChatFolder, folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { isLaunchFolderMissing, type StartFailure, type StartResult } from "../../../coworkers/start-result";
 import { createFolderChatStartPlanner } from "./folder";
@@ -20,7 +20,7 @@ export function createPersonalChatStarter(getCoworker: () => Row<"coworkers">): 
   let isFolderMissing = false;
 
   async function reserve(client: RuntimeCaller, key: string): Promise<Reservation | StartFailure> {
-    const prepared = await callRuntimeTool(client, folderTools.prepare_chat, { key });
+    const prepared = await client.call(folderTools.prepare_chat, { key });
     if (!prepared.ok) {
       reservations.delete(key);
       return { ok: false, kind: "runtime", error: prepared.error };

@@ -1,4 +1,4 @@
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { type ChatFolder, folderTools, type SyncProvider } from "@mivo/shared/runtime/protocol/tools/folders";
 import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
@@ -25,12 +25,10 @@ export async function checkReservedChat(
   chats: readonly Row<"chats">[],
   allowMissing = false,
 ): Promise<StartResult | null> {
-  const status = await callRuntimeTool(
-    client,
+  const status = await client.call(
     sessionTools.status,
     { session_id: id },
-    {},
-    { absentIsAnswer: true },
+    { deferRefusalReport: ({ code }) => code === "session_not_found" },
   );
   const isMissing = !status.ok && status.error.code === "session_not_found";
   if (!status.ok && !isMissing) return refusal(status.error);
@@ -40,7 +38,7 @@ export async function checkReservedChat(
   const reused: StartResult = { ok: true, sessionId: id, reused: true };
   const known = chats.find((chat) => chat.id === id)?.value;
   if (known) return known.folder === folder ? reused : refusal(OTHER_FOLDER);
-  const record = await callRuntimeTool(client, recordTools.records_get, { collection: "chats", id });
+  const record = await client.call(recordTools.records_get, { collection: "chats", id });
   if (!record.ok) return refusal(record.error);
   const stored = ChatValueSchema.safeParse(record.data.value).data;
   if (stored?.folder === folder) return reused;
@@ -54,12 +52,6 @@ export async function inspectSyncProvider(
   key: string,
 ): Promise<SyncProvider> {
   const reservation = { kind: "reservation", chat_id: chatId, key } as const;
-  const result = await callRuntimeTool(
-    client,
-    folderTools.workspace_inspect,
-    { sync_provider: reservation },
-    {},
-    { absentIsAnswer: true },
-  );
+  const result = await client.call(folderTools.workspace_inspect, { sync_provider: reservation });
   return result.ok ? result.data.provider : null;
 }

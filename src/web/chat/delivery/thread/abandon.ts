@@ -1,4 +1,4 @@
-import { callRuntimeTool, type RuntimeCaller, untilAborted } from "@mivo/shared/runtime/calling/call";
+import { type RuntimeCaller, untilAborted } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { confirmLifecycle } from "../../../runtime/lifecycle";
@@ -18,7 +18,7 @@ const BEFORE_WORK: ReadonlySet<SessionEvent["type"]> = new Set([
 
 /** Removes the chat that was stopped for another message, unless its coworker has done something by then. */
 async function removeUnbegun(client: RuntimeCaller, chatId: string): Promise<void> {
-  const log = await callRuntimeTool(client, sessionTools.events, { session_id: chatId });
+  const log = await client.call(sessionTools.events, { session_id: chatId });
   if (log.ok && log.data.events.every(({ type }) => BEFORE_WORK.has(type)))
     await confirmLifecycle("chat", "remove", chatId);
 }

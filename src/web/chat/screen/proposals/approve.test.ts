@@ -1,3 +1,4 @@
+import { callerOver } from "@mivo/shared/runtime/calling/call";
 import "../../../i18n/testing";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import type { Chat } from "@mivo/shared/records/chat";
@@ -37,12 +38,14 @@ it("asks for each folder in turn, and goes on with what the Runtime makes of the
     { state: "failed", failure: { code: "harness_disabled", harness: "claude" } },
   ];
   const sent: unknown[] = [];
-  setCurrentRuntime({
-    async callTool({ arguments: { chat_id: _c, session_id: _s, turn: _t, ...rest } }) {
-      sent.push(rest);
-      return { structuredContent: replies[sent.length - 1] };
-    },
-  });
+  setCurrentRuntime(
+    callerOver({
+      async callTool({ arguments: { chat_id: _c, session_id: _s, turn: _t, ...rest } }) {
+        sent.push(rest);
+        return { structuredContent: replies[sent.length - 1] };
+      },
+    }),
+  );
   const asked: unknown[] = [];
   const result = await approveProposals(
     "chat",
@@ -71,12 +74,14 @@ it("asks for each folder in turn, and goes on with what the Runtime makes of the
 it("shows after a reload what the Runtime is still setting up, and starts nothing anew", async () => {
   const actions: unknown[] = [];
   const replies = ["accepted", "accepted", "failed", "paused"];
-  setCurrentRuntime({
-    async callTool({ arguments: { action } }) {
-      actions.push(action);
-      return { structuredContent: { state: replies[actions.length - 1] } };
-    },
-  });
+  setCurrentRuntime(
+    callerOver({
+      async callTool({ arguments: { action } }) {
+        actions.push(action);
+        return { structuredContent: { state: replies[actions.length - 1] } };
+      },
+    }),
+  );
   let found = 0;
   const follow = () => followApproval("chat", group, () => (found += 1));
   expect(await follow()).toBe(false);

@@ -1,6 +1,6 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
-import { callRuntimeTool, type RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { RuntimeTool, ToolArgumentsOf, ToolOutput } from "@mivo/shared/runtime/protocol/tools/define";
 import { type AppProposalsReply, proposalTools } from "@mivo/shared/runtime/protocol/tools/proposals";
@@ -25,7 +25,7 @@ export async function callAppProposals<A extends Action>(
   const client = currentRuntime();
   if (!client) return null;
   const tool: RuntimeTool = actions[action];
-  const result = await callRuntimeTool(client, tool, {
+  const result = await client.call(tool, {
     chat_id: chatId,
     session_id,
     turn,

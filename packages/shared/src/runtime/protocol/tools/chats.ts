@@ -65,7 +65,7 @@ export const chatTools = defineTools({
       }),
     output: () => z.object({ entries: z.array(z.unknown()), next_cursor: cursor().nullable() }),
     accountScope: "always",
-    absentCodes: ["session_not_found"],
+    refusalsThatAnswer: ["session_not_found"],
   },
   /** Finds words in the titles of chats and in what was said in them, the newest first. */
   chat_search: {

@@ -72,14 +72,15 @@ const fragment = () =>
 /** The change that the caller knows; a newer one refuses with `state_version_conflict`. */
 const version = { if_version: z.int().min(1) };
 const status = { output: () => ContinuationStatusSchema };
+const change = { ...status, refusalsThatAnswer: ["state_version_conflict"] } as const;
 
 export const continuationTools = defineTools({
   /** The move of a chat's work from one session to the next. */
   continue_session: {
     /** The same start, sent again, answers where its move stands. */
-    start: { input: () => ContinuationStartSchema, ...status, accountScope: "always" },
+    start: { input: () => ContinuationStartSchema, ...change, accountScope: "always" },
     read: { input: () => z.object(ContinuationKeyShape), ...status },
-    cancel: { input: () => z.object({ ...ContinuationKeyShape, ...version }), ...status },
+    cancel: { input: () => z.object({ ...ContinuationKeyShape, ...version }), ...change },
     retry: {
       input: () =>
         z
@@ -91,7 +92,7 @@ export const continuationTools = defineTools({
             client_view: ClientViewCapabilitySchema.optional(),
           })
           .refine(isRequestSize),
-      ...status,
+      ...change,
       accountScope: "always",
     },
   },

@@ -8,6 +8,14 @@ import type { RuntimeErrorData } from "../errors";
 // The tools of the Runtime, a file a subject. Both sides take their types from here: whoever calls a tool, and the
 // Runtime, which answers. A page imports the subjects that it uses, and a schema is built when it is first needed.
 
+/** What is known of a call that was refused. */
+export interface RefusedCall {
+  readonly args: Readonly<Record<string, unknown>>;
+  /** The argument that was refused, as a dotted path; null where the refusal is about none. */
+  readonly field: string | null;
+  readonly harnessAdapter: string | undefined;
+}
+
 /** What is special about calling a tool; for most, nothing is. */
 export interface ToolTraits {
   /** It only reads, so a call whose connection was lost may be sent a second time. */
@@ -23,14 +31,10 @@ export interface ToolTraits {
    * then; "selection" likewise, and only once the account's own settings are there; "always" in any case.
    */
   readonly accountScope?: "start" | "selection" | "always";
-  /** The refusals that say that there is no such thing, where it is not "path_not_found" alone. */
-  readonly absentCodes?: readonly RuntimeErrorCode[];
-  /** Whether a refusal is no fault. */
-  readonly isExpectedRefusal?: (
-    error: RuntimeErrorData,
-    harnessAdapter: string | undefined,
-    args: Readonly<Record<string, unknown>>,
-  ) => boolean;
+  /** The refusals that callers expect and deal with, so that they are no faults: by their codes, or told by the call. */
+  readonly refusalsThatAnswer?:
+    | readonly RuntimeErrorCode[]
+    | ((error: RuntimeErrorData, call: RefusedCall) => boolean);
   /** The state that it brings a session to: one that is there already refuses without a fault. */
   readonly leadsTo?: SessionState;
   /** The arguments of which a call has one, for reports to name. */

@@ -17,6 +17,7 @@ export const fileTools = defineTools({
         bytes: z.int().min(0).max(65_536),
         next: z.object({ offset: z.int().positive(), revision: z.string() }).nullable(),
       }),
+    refusalsThatAnswer: ["path_not_found"],
   },
 });
 

@@ -29,9 +29,13 @@ export const folderTools = defineTools({
   prepare_coworker_folder: {
     input: () => z.object(coworker),
     output: coworkerFolder,
-    absentCodes: ["path_not_found", "forbidden"],
+    refusalsThatAnswer: ["path_not_found", "forbidden"],
   },
-  resolve_coworker_folder: { input: () => z.object(coworker), output: coworkerFolder },
+  resolve_coworker_folder: {
+    input: () => z.object(coworker),
+    output: coworkerFolder,
+    refusalsThatAnswer: ["path_not_found"],
+  },
   workspace_skills: {
     input: () => z.object({ ...coworker, cwd: z.string().min(1) }),
     /** Null where the Runtime names none itself. */
@@ -54,6 +58,7 @@ export const folderTools = defineTools({
         provider: z.enum(["onedrive", "icloud"]).nullable(),
         conflicts: z.array(z.string()).optional(),
       }),
+    refusalsThatAnswer: ["path_not_found"],
   },
   workspace_grant: {
     input: () =>

@@ -28,7 +28,7 @@ export const harnessTools = defineTools({
     input: () => z.object({ ...named, session_id: SessionIdSchema.optional() }),
     output: () => ModelsOutputSchema,
     accountScope: "selection",
-    isExpectedRefusal: isExpectedModelRefusal,
+    refusalsThatAnswer: isExpectedModelRefusal,
   },
   model_picks_get: { input: () => z.object(named), output: () => ModelPicksSchema },
   model_picks_set: {

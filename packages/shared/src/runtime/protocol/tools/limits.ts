@@ -22,6 +22,7 @@ export const limitTools = defineTools({
   answer_limit_removal: {
     input: () => z.object({ ...seenLimit, decision: z.enum(["allow", "deny"]) }),
     output: () => z.object({ ok: z.literal(true) }),
+    refusalsThatAnswer: ["record_version_conflict"],
   },
   /** A coworker asks the person to take away a limit of the project that it works in. */
   request_limit_removal: {

@@ -20,7 +20,11 @@ export const marketplaceTools = defineTools({
     output: () => z.object({ files: z.array(ExportFileSchema) }),
   },
   marketplace_install: {
-    status: { input: () => z.object(named), output: () => MarketplaceInstallStatusSchema },
+    status: {
+      input: () => z.object(named),
+      output: () => MarketplaceInstallStatusSchema,
+      refusalsThatAnswer: ["path_not_found"],
+    },
     submit: {
       input: () =>
         z.object({

@@ -50,10 +50,15 @@ export const recordTools = defineTools({
         guards: z.array(z.object({ ...addressed, if_version: CountSchema })).optional(),
       }),
     output: () => z.object({ version: VersionSchema, created_at: CountSchema.optional() }),
+    /** Somebody else was quicker, or a project's folder is one in which coworkers may not work. */
+    refusalsThatAnswer: ({ code }, { args }) =>
+      (code === "record_version_conflict" && args.if_version !== undefined) ||
+      (code === "forbidden" && args.collection === "projects"),
   },
   records_delete: {
     input: () => z.object({ ...addressed, if_version: CountSchema }),
     output: () => z.object({ deleted: z.boolean() }),
+    refusalsThatAnswer: ["record_version_conflict"],
   },
   subscribe_records: { input: () => z.object({}), output: () => z.object({}) },
 });

@@ -143,6 +143,8 @@ export const sessionTools = defineTools({
     message: "first",
     accountScope: "start",
     timed: true,
+    /** Then it starts without the folders of its skills. */
+    refusalsThatAnswer: (_, { field }) => field?.split(".")[0] === "skill_dirs",
   },
   /** Gives a first message that waits for its AI app's quota to another one. */
   app_handoff_first_delivery: {
@@ -174,7 +176,7 @@ export const sessionTools = defineTools({
         }),
     output: sendOutcome,
     message: "further",
-    isExpectedRefusal: concernsOwner,
+    refusalsThatAnswer: concernsOwner,
     variants: ["message", "permission_reply", "question_reply"],
     timed: true,
   },
@@ -212,7 +214,8 @@ export const sessionTools = defineTools({
         app_scope: AppScopeSchema.optional(),
       }),
     output: () => ResumeOutputSchema,
-    isExpectedRefusal: concernsOwner,
+    refusalsThatAnswer: (error, { args }) =>
+      concernsOwner(error) || (args.warm === true && error.code === "invalid_state"),
   },
   status: {
     input: () =>
@@ -222,7 +225,6 @@ export const sessionTools = defineTools({
         app_membership: z.literal(true).optional(),
       }),
     output: () => StatusOutputSchema,
-    absentCodes: ["path_not_found", "session_not_found"],
   },
   list_session_statuses: { input: () => z.object({}), output: () => SessionStatusesOutputSchema },
   events: {

@@ -14,13 +14,13 @@ export const sharedCoworkerTools = defineTools({
       z.strictObject({
         coworkers: z.array(z.strictObject({ id: SharedIdSchema, name: z.string().min(1) })),
       }),
-    absentCodes: ["path_not_found", "forbidden"],
+    refusalsThatAnswer: ["path_not_found", "forbidden"],
   },
   /** Adds them to the person's coworkers; gives those that are there now. */
   reuse_shared_coworkers: {
     input: () => z.object({ ...project, coworker_ids: z.array(SharedIdSchema).min(1).max(100) }),
     output: () => z.strictObject({ coworker_ids: z.array(z.string().min(1)) }),
-    absentCodes: ["path_not_found", "forbidden"],
+    refusalsThatAnswer: ["path_not_found", "forbidden"],
   },
 });
 
