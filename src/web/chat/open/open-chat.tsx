@@ -16,6 +16,7 @@ import { useLiveText } from "./live-text";
 import { useHelperPermissions } from "./needs-you/board";
 import { mergeHelperPermissionQueue, type PermissionQueue, somethingElseWaits } from "./needs-you/pending";
 import { type ChatScreenData, useChatScreenData } from "./screen-data";
+import { sessionTranscriptInput } from "./session-transcript";
 import { sharedPaths } from "./shared-paths";
 import { useTranscript } from "./use-transcript";
 import { type ChatViewState, useChatViewState } from "./view-state";
@@ -110,23 +111,17 @@ function useOpened(place: ChatPlace): OpenChat {
   const limits = useChatLimits(chat);
   const engineMenu = useEngineMenuRequests();
   const streamed = useLiveText(activeId, running);
+  const decisions = useSessionDecisions(activeId);
+  const { harness, events } = source;
+  const project = source.project || projectFolderLabel(status?.cwd ?? "");
   const own = useTranscript({
-    sessionId: activeId,
-    harness: source.harness,
-    project: source.project || projectFolderLabel(status?.cwd ?? ""),
-    events: source.events,
+    ...sessionTranscriptInput({ sessionId: activeId, harness, project, events, decisions, status }),
     ...(source.segments && { segments: source.segments }),
     ...(history.older && { olderHistory: history.older }),
     outgoing: source.outgoing,
-    decisions: useSessionDecisions(activeId),
     streamed,
     limitKind: limits.kindOf,
-    ...(status && {
-      pending: status.pending ?? [],
-      openRequestId: asks?.request_id ?? null,
-      pendingQuestion: question,
-      cwd: status.cwd,
-    }),
+    ...(status && { pending: status.pending ?? [] }),
     ...(chat && { historyEvents: [...chat.history_events, ...chat.saved_tasks] }),
     // Such a chat has no project that a file could lie outside of.
     ...(chat?.training === "change" && { given: sharedPaths(source.events) }),

@@ -1,6 +1,5 @@
 import { useState } from "react";
 import { useFolderCacheRevision } from "../../coworkers/own-folder";
-import { sessionFolderContext } from "../delivery/workspace";
 import { createTranscriptBuilder } from "../transcript/model/builder";
 import type { TranscriptInput, TranscriptModel } from "../transcript/model/model";
 
@@ -12,5 +11,5 @@ export function useTranscript(input: TranscriptInput): TranscriptModel {
   const [build] = useState(createTranscriptBuilder);
   // A coworker's own folder becomes known later than what was done in it.
   useFolderCacheRevision();
-  return build({ placeOf: sessionFolderContext, ...input });
+  return build(input);
 }

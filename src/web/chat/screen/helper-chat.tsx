@@ -11,6 +11,7 @@ import { initialOf } from "../../ui/page-classes";
 import { usePermissionAnswers } from "../delivery/permission-reply";
 import { useCommandRetry } from "../open/command-retry";
 import { useLiveText } from "../open/live-text";
+import { sessionTranscriptInput } from "../open/session-transcript";
 import { useTranscript } from "../open/use-transcript";
 import { type ChatViewSource, useChatModel } from "../open/view-source";
 import { useChatViewState } from "../open/view-state";
@@ -37,21 +38,13 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
   const { status, events, harness } = source;
   const isRunning = isAtWork(status?.state);
   const task = firstPersonMessageText(events);
+  const decisions = useSessionDecisions(sessionId);
   const model = useTranscript({
-    sessionId,
-    harness,
-    events,
-    outgoing: NOTHING_QUEUED.messages,
+    ...sessionTranscriptInput({ sessionId, harness, events, decisions, status }),
     // It stands above the conversation as the helper's task.
     ...(task !== null && { firstMessage: task, firstMessageAppOwned: true }),
-    decisions: useSessionDecisions(sessionId),
     streamed: useLiveText(sessionId, isRunning),
     showCoworkerReplies: true,
-    ...(status && {
-      openRequestId: status.pending_permission?.request_id ?? null,
-      pendingQuestion: status.pending_question ?? null,
-      cwd: status.cwd,
-    }),
   });
   const commands = useCommandRetry();
   const answers = usePermissionAnswers(sessionId, commands.run);

@@ -7,6 +7,7 @@ import { useSessionStatus } from "../../stores/sessions";
 import { retainFollowedSessions } from "../../sync/session-follower";
 import { LINK_BUTTON_CLASSES } from "../../ui/button";
 import { NavLink } from "../../ui/nav-link";
+import { sessionTranscriptInput } from "../open/session-transcript";
 import { useTranscript } from "../open/use-transcript";
 import { HelperCard } from "./helper-card";
 import { buildHelperTranscript, type HelperSession, helperSessionState, helperTitle } from "./helpers";
@@ -29,18 +30,8 @@ export const HelperSessionCard = memo(function HelperSessionCard(props: HelperSe
   useEffect(() => retainFollowedSessions(sessionId), [sessionId]);
   const events = useSessionEvents(sessionId);
   const status = useSessionStatus(sessionId);
-  const model = useTranscript({
-    sessionId,
-    harness,
-    events,
-    outgoing: [],
-    decisions: useSessionDecisions(sessionId),
-    ...(status && {
-      openRequestId: status.pending_permission?.request_id ?? null,
-      pendingQuestion: status.pending_question ?? null,
-      cwd: status.cwd,
-    }),
-  });
+  const decisions = useSessionDecisions(sessionId);
+  const model = useTranscript(sessionTranscriptInput({ sessionId, harness, events, decisions, status }));
   const { steps, ask: own } = buildHelperTranscript(model);
   // Whoever asked first is answered first, the coworker or one of its helpers.
   const { queue } = useOpenParts();

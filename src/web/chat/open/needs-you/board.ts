@@ -2,7 +2,6 @@ import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { createSignal } from "@mivo/shared/stores/signal";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import { useCallback, useSyncExternalStore } from "react";
-import { projectFolderLabel } from "../../../coworkers/folder-label";
 import { compileHelperChats, helperRunsStore } from "../../../coworkers/helper-runs";
 import { getOpenProposals } from "../../../coworkers/open-proposals";
 import { pickCoworker } from "../../../coworkers/pick";
@@ -35,7 +34,7 @@ import {
 } from "../../../stores/records";
 import { getSessionDecisions, subscribeDecisions } from "../../../stores/send-queue";
 import { getSessionEvents, subscribeAllSessionEvents } from "../../../stores/session-events";
-import { anyAncestor, isSummarySession, parentOfSession } from "../../../stores/session-parents";
+import { isSummarySession, parentOfSession } from "../../../stores/session-parents";
 import {
   findSession,
   getSessionStatus,
@@ -53,6 +52,7 @@ import {
 } from "../../../sync/session-histories";
 import { nextRunOf, nextRunStore } from "../../../tasks/next-runs";
 import { isTrainingChat } from "../../delivery/titles";
+import { placeNameOf } from "../session-transcript";
 import type { NeedsYouApproval } from "./approvals-of-chats";
 import { type BoardCore, buildNeedsYouBoard, type ProposalRow } from "./build-board";
 import { chatNews, chatRowOf } from "./chat-rows";
@@ -147,22 +147,6 @@ const SESSION_SIGNALS: readonly ((listener: (ids: readonly string[]) => void) =>
   subscribeAllSessionEvents,
   subscribeDecisions,
 ];
-
-/** The name of the project or folder in which a session works. */
-function placeNameOf(sessionId: string): string {
-  let chat: ReturnType<typeof findChat>;
-  anyAncestor(
-    sessionId,
-    (id) => {
-      chat = findChat(id);
-      return chat !== undefined;
-    },
-    parentOfSession,
-  );
-  // Coworkers learn from their chats in their own folder.
-  const { project_id: projectId, folder = "" } = chat?.value ?? { folder: findSession(sessionId)?.cwd };
-  return getProjects().find(({ id }) => id === projectId)?.value.name ?? projectFolderLabel(folder);
-}
 
 /**
  * Follows the stores from the first reader on. An event costs as much as there is to say of its own session and thread:

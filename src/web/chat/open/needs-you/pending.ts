@@ -20,6 +20,7 @@ import {
   type TranscriptModel,
   type TranscriptTurn,
 } from "../../transcript/model/model";
+import { sessionTranscriptInput } from "../session-transcript";
 import type { WaitingSession } from "./approvals-of-chats";
 
 // What a session asks the person just now, and in which order a chat's own requests and those of its helpers come.
@@ -44,27 +45,14 @@ export const waitsForPerson = ({ pending_permission, pending_question }: Session
 /** Every open request of the session, each by itself, the one to answer first in front. */
 export function openPermissionsOfSession(session: SessionRequests): readonly PermissionRecord[] {
   const { sessionId, status, events, decisions, project, build = buildTranscript } = session;
-  const { pending_permission: permission, pending_question: question, harness, cwd } = status;
+  const { pending_permission: permission, pending_question: question, harness } = status;
   if (!waitsForPerson(status)) return [];
   const isLoaded = permission !== null && requestEvent(events, permission.request_id) !== undefined;
   const isOpen = permission !== null && !isLoaded && !decisions.has(permission.request_id);
   const told = isOpen ? [permissionFromStatus(session, permission)] : [];
   const read =
     isLoaded || question
-      ? openRecords(
-          build({
-            sessionId,
-            harness,
-            project,
-            events,
-            decisions,
-            cwd,
-            outgoing: [],
-            openRequestId: permission?.request_id ?? null,
-            pendingQuestion: question ?? null,
-            placeOf: sessionFolderContext,
-          }),
-        )
+      ? openRecords(build(sessionTranscriptInput({ sessionId, harness, project, events, decisions, status })))
       : [];
   const open = new Map<string, PermissionRecord>();
   for (const record of [...told, ...read])
