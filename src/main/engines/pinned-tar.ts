@@ -2,26 +2,20 @@ import { createReadStream } from "node:fs";
 import { type FileHandle, open } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
+import { readTarHeader, TAR_BLOCK, tarRoom } from "@mivo/shared/values/tar";
 import { reportMainError } from "../process/errors";
 
 // An archive that may hold exactly one thing: the program whose name and size are known before.
 
-const BLOCK = 512;
 /** The most zeros behind the program: its padding and the blocks that end an archive. */
 const TAR_TRAILER_LIMIT = 32_768;
 
 /** Fails unless the header describes the one regular file that is expected. */
 export function checkTarEntry(header: Buffer, entryName: string, size: number): void {
-  const name = header.subarray(0, 100);
-  const end = name.indexOf(0);
-  const isNamed = name.toString("utf8", 0, end < 0 ? name.length : end) === entryName;
-  const hasPrefix = header.subarray(345, 500).some((byte) => byte !== 0);
-  const type = header[156];
-  if (!isNamed || hasPrefix || (type !== 0 && type !== "0".charCodeAt(0)))
+  const found = readTarHeader(header);
+  if (found.name !== entryName || found.prefix !== "" || found.kind !== "file")
     throw new Error("Expected the pinned regular executable in the archive");
-  const digits = header.toString("latin1", 124, 136).replaceAll("\0", "").trim();
-  if (!/^[0-7]+$/.test(digits) || Number.parseInt(digits, 8) !== size)
-    throw new Error("Archive entry size mismatch");
+  if (found.size !== size) throw new Error("Archive entry size mismatch");
 }
 
 async function writeAll(file: FileHandle, bytes: Buffer): Promise<void> {
@@ -48,10 +42,10 @@ export async function extractPinnedEntry(
   let fault: unknown;
 
   async function take(chunk: Buffer): Promise<void> {
-    const missing = BLOCK - header.length;
+    const missing = TAR_BLOCK - header.length;
     if (missing > 0) {
       header = Buffer.concat([header, chunk.subarray(0, missing)]);
-      if (header.length < BLOCK) return;
+      if (header.length < TAR_BLOCK) return;
       checkTarEntry(header, entryName, size);
     }
     const body = chunk.subarray(missing);
@@ -78,8 +72,8 @@ export async function extractPinnedEntry(
       },
       { signal },
     );
-    const padding = (BLOCK - (size % BLOCK)) % BLOCK;
-    if (header.length < BLOCK || written < size || trailing < padding + 2 * BLOCK)
+    const padding = tarRoom(size) - size;
+    if (header.length < TAR_BLOCK || written < size || trailing < padding + 2 * TAR_BLOCK)
       throw new Error("Archive executable is incomplete");
   } catch (error) {
     await file.close().catch((closing: unknown) => {

@@ -1,8 +1,8 @@
 import { gunzipSync, inflateRawSync } from "node:zlib";
+import { readTarHeader, TAR_BLOCK, tarRoom } from "@mivo/shared/values/tar";
 
 // Takes one program out of an archive. Nothing else in it is ever written.
 
-const BLOCK = 512;
 /** What an archive may hold besides the program. */
 const OTHER_BYTES = 3 * 1024 * 1024;
 /** The most that is unpacked while nobody knows the program's size. */
@@ -22,25 +22,17 @@ export function extractVoiceExecutable(
 function extractTarEntry(archive: Buffer, path: string, expected?: number): Buffer {
   const maxOutputLength = expected === undefined ? UNKNOWN_SIZE_LIMIT : expected + OTHER_BYTES;
   const tar = gunzipSync(archive, { maxOutputLength });
-  for (let at = 0; at + BLOCK <= tar.length; ) {
-    const header = tar.subarray(at, at + BLOCK);
-    const name = header.toString("utf8", 0, 100).replace(/\0.*$/s, "");
-    const digits = header
-      .toString("latin1", 124, 136)
-      .replaceAll("\0", "")
-      .replace(/^ +| +$/g, "");
-    const size = /^[0-7]+$/.test(digits) ? Number.parseInt(digits, 8) : Number.NaN;
-    const start = at + BLOCK;
+  for (let at = 0; at + TAR_BLOCK <= tar.length; ) {
+    const { name, prefix, size, kind } = readTarHeader(tar.subarray(at, at + TAR_BLOCK));
+    const start = at + TAR_BLOCK;
     const fits = start + size <= tar.length;
     if (name === "" || !fits) break;
     if (name === path) {
-      const isPlainFile = header[156] === 0 || header[156] === "0".charCodeAt(0);
-      const hasPrefix = header.subarray(345, 500).some((byte) => byte !== 0);
       const isExpected = size === (expected ?? size) && tar.length <= size + OTHER_BYTES;
-      if (!isPlainFile || hasPrefix || !isExpected) break;
+      if (kind !== "file" || prefix !== "" || !isExpected) break;
       return tar.subarray(start, start + size);
     }
-    at = start + Math.ceil(size / BLOCK) * BLOCK;
+    at = start + tarRoom(size);
   }
   throw new Error("Pinned voice executable missing from tar archive");
 }
