@@ -1,3 +1,5 @@
+import { MAIN_PANE_MIN_WIDTH, PANEL_MIN_WIDTH, SIDEBAR_WIDTH } from "./pane-widths.ts";
+
 /**
  * The page's visual constants. The stylesheet is generated from this table when the page is built
  * (stylesheet.ts); no colour, size or duration of the interface is written by hand anywhere else.
@@ -590,11 +592,19 @@ export const DESIGN_TOKENS = {
       },
       {
         name: "size-sidebar",
-        value: "264px",
+        value: `${SIDEBAR_WIDTH.usual}px`,
         usage: "default width of the expanded sidebar and of the narrow-window overlay",
       },
-      { name: "size-sidebar-min", value: "200px", usage: "lower resize bound of the expanded sidebar" },
-      { name: "size-sidebar-max", value: "480px", usage: "upper resize bound of the expanded sidebar" },
+      {
+        name: "size-sidebar-min",
+        value: `${SIDEBAR_WIDTH.min}px`,
+        usage: "lower resize bound of the expanded sidebar",
+      },
+      {
+        name: "size-sidebar-max",
+        value: `${SIDEBAR_WIDTH.max}px`,
+        usage: "upper resize bound of the expanded sidebar",
+      },
       {
         name: "size-filter-panel",
         value: "400px",
@@ -602,11 +612,15 @@ export const DESIGN_TOKENS = {
       },
       {
         name: "size-main-pane-min",
-        value: "560px",
+        value: `${MAIN_PANE_MIN_WIDTH}px`,
         usage: "space kept for the main pane beside the expanded sidebar",
       },
       { name: "size-rail", value: "64px", usage: "collapsed sidebar width, the default in narrow windows" },
-      { name: "size-panel", value: "280px", usage: "right-hand panel: its opening and narrowest width" },
+      {
+        name: "size-panel",
+        value: `${PANEL_MIN_WIDTH}px`,
+        usage: "right-hand panel: its opening and narrowest width",
+      },
       {
         name: "size-tab",
         value: "120px",

@@ -1,12 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { resetAppData } from "../../stores/lifecycle";
-import { DESIGN_TOKENS } from "../../ui/tokens";
 import {
   dragPanelWidth,
   effectivePanelWidth,
   isPanelShortcut,
   keyboardPanelWidth,
-  PANEL_MIN_WIDTH,
   readPanelState,
   savePanelState,
   scopeMemory,
@@ -21,11 +19,6 @@ beforeEach(() => {
   });
 });
 afterEach(() => vi.unstubAllGlobals());
-
-it("opens as narrow as the design says", () => {
-  const token = DESIGN_TOKENS.size.tokens.find(({ name }) => name === "size-panel");
-  expect(token?.value).toBe(`${PANEL_MIN_WIDTH}px`);
-});
 
 it.each([
   ["a chosen width", effectivePanelWidth(412.4, 1400, "tasks"), 412],

@@ -2,6 +2,7 @@ import { createSignal } from "@mivo/shared/stores/signal";
 import { useCallback, useSyncExternalStore } from "react";
 import { z } from "zod";
 import { onAppDataReset } from "../../stores/lifecycle";
+import { PANEL_MIN_WIDTH } from "../../ui/pane-widths";
 
 // How wide side panels are and whether they show, which outlives the page, and what the page remembers of their content.
 
@@ -17,8 +18,6 @@ export type PanelKind = "tasks" | "details" | "view";
 
 const DEFAULT_STATE: PanelState = { width: null, shown: true };
 
-/** As `size-panel` among the design tokens, which the page does not carry. */
-export const PANEL_MIN_WIDTH = 280;
 const PANEL_MAX_PERCENT = 70;
 const NARROW_WINDOW_WIDTH = 1100;
 const PANEL_KEY_STEP = 16;

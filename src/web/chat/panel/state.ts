@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
+import { PANEL_MIN_WIDTH } from "../../ui/pane-widths";
 import { setDockedPanelWidth, useWindowWidth } from "../../ui/window-size";
 import {
   effectivePanelWidth,
@@ -7,7 +8,6 @@ import {
   isPanelOverlayWidth,
   isPanelShortcut,
   markPanelSeen,
-  PANEL_MIN_WIDTH,
   type PanelKind,
   panelMaxWidth,
   savePanelState,

@@ -1,8 +1,9 @@
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useId, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
+import { SIDEBAR_WIDTH } from "../../ui/pane-widths";
 import { useDockedPanelWidth, useWindowWidth } from "../../ui/window-size";
 import { readSidebarWidth, writeSidebarWidth } from "./storage";
-import { clampSidebarWidth, DEFAULT_WIDTH, MIN_WIDTH, maxSidebarWidth, widthAfterKey } from "./width";
+import { clampSidebarWidth, maxSidebarWidth, widthAfterKey } from "./width";
 
 interface Drag {
   readonly pointerId: number;
@@ -18,7 +19,7 @@ interface Drag {
 export function SidebarResizeFrame({ children }: { readonly children: ReactNode }) {
   const { text } = useI18n();
   const id = useId();
-  const [preferred, setPreferred] = useState(() => readSidebarWidth() ?? DEFAULT_WIDTH);
+  const [preferred, setPreferred] = useState(() => readSidebarWidth() ?? SIDEBAR_WIDTH.usual);
   const [drag, setDrag] = useState<Drag | null>(null);
   const max = maxSidebarWidth(useWindowWidth(), useDockedPanelWidth());
   const clamp = (width: number) => clampSidebarWidth(width, max);
@@ -60,7 +61,7 @@ export function SidebarResizeFrame({ children }: { readonly children: ReactNode 
         aria-orientation="vertical"
         aria-label={text("sidebar.resize")}
         aria-controls={id}
-        aria-valuemin={MIN_WIDTH}
+        aria-valuemin={SIDEBAR_WIDTH.min}
         aria-valuemax={max}
         aria-valuenow={width}
         tabIndex={0}
@@ -69,7 +70,7 @@ export function SidebarResizeFrame({ children }: { readonly children: ReactNode 
         onPointerUp={drop}
         onPointerCancel={() => setDrag(null)}
         onLostPointerCapture={() => setDrag(null)}
-        onDoubleClick={() => commit(DEFAULT_WIDTH)}
+        onDoubleClick={() => commit(SIDEBAR_WIDTH.usual)}
         onKeyDown={resizeByKey}
         className={`mivo-no-drag absolute inset-y-0 -right-space-4 z-(--z-bar) w-space-8 cursor-col-resize touch-none outline-none before:absolute before:inset-y-0 before:left-1/2 before:w-space-2 before:-translate-x-1/2 before:transition-colors before:duration-(--duration-fast) hover:before:bg-strong focus-visible:before:bg-focus-ring ${drag ? "before:bg-focus-ring" : ""}`}
       />

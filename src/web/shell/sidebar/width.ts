@@ -1,11 +1,9 @@
-export const DEFAULT_WIDTH = 264;
-export const MIN_WIDTH = 200;
-const MAX_WIDTH = 480;
-/** What the page beside the sidebar keeps, if there is room. */
-const MAIN_PANE_MIN = 560;
+import { MAIN_PANE_MIN_WIDTH, SIDEBAR_WIDTH } from "../../ui/pane-widths";
+
+const { min: MIN_WIDTH, max: MAX_WIDTH } = SIDEBAR_WIDTH;
 
 export const maxSidebarWidth = (windowWidth: number, panelWidth: number): number =>
-  Math.max(MIN_WIDTH, Math.min(MAX_WIDTH, windowWidth - panelWidth - MAIN_PANE_MIN));
+  Math.max(MIN_WIDTH, Math.min(MAX_WIDTH, windowWidth - panelWidth - MAIN_PANE_MIN_WIDTH));
 
 export const clampSidebarWidth = (width: number, max: number): number =>
   Math.min(max, Math.max(MIN_WIDTH, Math.round(width)));
