@@ -1,3 +1,5 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
 import { callerOver, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { MESSAGE_TOO_LONG_REFUSAL } from "@mivo/shared/runtime/protocol/tools/sessions";
@@ -135,6 +137,23 @@ it("asks at the same time for all that a start depends on", async () => {
     coworkers: [],
   });
   expect(started).toMatchObject({ ok: true });
+});
+
+it("starts a further chat though the coworker's folder is gone", async () => {
+  const starter = createPersonalChatStarter(() => coworker);
+  const start = async (prompt: string) => {
+    const client = currentRuntime();
+    if (!client) throw new Error("There is no Runtime");
+    const key = crypto.randomUUID();
+    return starter.run(client, { key, prompt, engine: null, model: null, chats: [], coworkers: [] });
+  };
+  expect(await start("say one")).toMatchObject({ ok: true });
+  await until(() =>
+    expect(getCoworkers().find(({ id }) => id === coworker.id)?.value.personal_group_id).toBeDefined(),
+  );
+  expect(await start("say two")).toMatchObject({ ok: true });
+  rmSync(join(stores.runtime().directory, "coworkers", coworker.id), { recursive: true });
+  expect(await start("say three")).toMatchObject({ ok: true });
 });
 
 it("starts a chat with as long a message as that can hold, and says of a longer one that it is too long", async () => {

@@ -1,5 +1,5 @@
 import { lstatSync, mkdirSync, readdirSync, type Stats, statSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { refuse } from "../refusal";
 
 // Where coworkers work within the Runtime folder: each has a folder of its own, and so has each chat outside
@@ -38,9 +38,11 @@ function makeFolder(path: string): string {
 export const makeChatFolder = (directory: string, chat_id: string) =>
   makeFolder(join(scratchRoot(directory), chat_id));
 
-/** Work that goes on in the folder of a chat does so also when the chat is gone. */
-export function remakeChatFolder(directory: string, folder: string): void {
-  if (dirname(folder) === scratchRoot(directory) && !isFolder(folder)) makeFolder(folder);
+/** Makes a folder of a chat or a coworker anew where it is gone: work that needs it goes on. */
+export function remakeOwnFolder(directory: string, folder: string): void {
+  const parent = dirname(resolve(folder));
+  if ([scratchRoot(directory), coworkersRoot(directory)].includes(parent) && !isFolder(folder))
+    makeFolder(folder);
 }
 
 /** The ids of the chats that have a folder. */

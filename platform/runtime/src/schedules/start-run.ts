@@ -4,7 +4,7 @@ import type { RuntimeContext } from "../context";
 import { skillTitle } from "../coworkers/skill-folders";
 import { startCoworkerChat } from "../coworkers/start-chat";
 import { uuidFrom } from "../derived-id";
-import { remakeChatFolder } from "../folders/own-folders";
+import { remakeOwnFolder } from "../folders/own-folders";
 import type { KnownRecord } from "../records/records";
 
 interface DueRun {
@@ -31,7 +31,7 @@ export async function startRun(context: RuntimeContext, run: DueRun, signal: Abo
   const project = records.read("projects", place ?? "")?.value;
   const isOpen = place === null || (project && !project.archived);
   if (!isOpen || !records.get("coworkers", coworker_id) || isAtWork(context, task.id, place)) return;
-  if (schedule.folder !== undefined) remakeChatFolder(directory, schedule.folder);
+  if (schedule.folder !== undefined) remakeOwnFolder(directory, schedule.folder);
 
   const title = skillTitle(directory, coworker_id, skill);
   let isClaimed = false;

@@ -1,17 +1,18 @@
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeContext } from "../context";
-import { isFolder } from "../folders/own-folders";
+import { isFolder, remakeOwnFolder } from "../folders/own-folders";
 import { refuse } from "../refusal";
 
 // What the person must have allowed before an AI app gets to work.
 
 export function requireFolders(
-  { workFolders }: Pick<RuntimeContext, "workFolders">,
+  { directory, workFolders }: Pick<RuntimeContext, "directory" | "workFolders">,
   cwd: string,
   others: readonly string[] = [],
 ): void {
   if (!isFolder(cwd))
     refuse("invalid_params", "The folder does not exist", { reason: "cwd_missing", field: "cwd" });
+  for (const folder of others) remakeOwnFolder(directory, folder);
   const foreign = [cwd, ...others].find((folder) => !workFolders.allows(folder));
   if (foreign !== undefined)
     refuse("cwd_not_allowed", "The person has not chosen this folder", { cwd: foreign });
