@@ -86,8 +86,6 @@ async function runStart(
     title: text("firstRun.coworker.chatTitle", { agent: coworker.name }),
     engine: coworker.engine,
     model: coworker.model,
-    chats: getChats(),
-    coworkers: getCoworkers(),
   });
   if (!result.ok || starts.get(key)?.starter !== starter) return false;
   starts.delete(key);

@@ -15,7 +15,7 @@ import { getHarnesses } from "../stores/harnesses";
 import { currentOwner } from "../stores/owner-key";
 import { rereadRecord } from "../stores/record-tables";
 import { saveRecord } from "../stores/record-write";
-import { findChat, getChats, getCoworkers, getSettings } from "../stores/records";
+import { findChat, getCoworkers, getSettings } from "../stores/records";
 
 // The first steps end in a chat with a coworker who is there from the start.
 
@@ -82,8 +82,6 @@ export function startFirstChat(
       title: text("firstRun.mivo.chatTitle"),
       engine: null,
       model: null,
-      chats: getChats(),
-      coworkers: getCoworkers(),
     });
     if (!isSamePerson()) return false;
     if (!result.ok)

@@ -4,7 +4,7 @@ import { connectClient } from "../../../platform/runtime/src/daemon/testing";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import { currentRuntime } from "../stores/current-runtime";
 import { saveRecord } from "../stores/record-write";
-import { getChats, getCoworkers, getHardLimits } from "../stores/records";
+import { getCoworkers, getHardLimits } from "../stores/records";
 import { addHardLimit, changeHardLimit, changeHardLimitMode } from "./change";
 import { removeLimit } from "./removal";
 import { runningLimitChats } from "./verify";
@@ -35,8 +35,6 @@ it("holds a chat until its limits are ready, and has changed ones in force there
     key: crypto.randomUUID(),
     engine: "claude",
     model: null,
-    chats: getChats(),
-    coworkers: getCoworkers(),
   });
   expect(started).toMatchObject({ ok: true });
   expect(limit("files").value.policy).toMatchObject({ kind: "deleteFiles" });

@@ -133,8 +133,6 @@ it("asks at the same time for all that a start depends on", async () => {
     prompt: "say hello",
     engine: null,
     model: null,
-    chats: [],
-    coworkers: [],
   });
   expect(started).toMatchObject({ ok: true });
 });
@@ -145,7 +143,7 @@ it("starts a further chat though the coworker's folder is gone", async () => {
     const client = currentRuntime();
     if (!client) throw new Error("There is no Runtime");
     const key = crypto.randomUUID();
-    return starter.run(client, { key, prompt, engine: null, model: null, chats: [], coworkers: [] });
+    return starter.run(client, { key, prompt, engine: null, model: null });
   };
   expect(await start("say one")).toMatchObject({ ok: true });
   await until(() =>

@@ -33,7 +33,7 @@ import { createKeyedStore, useKeyedStore } from "../stores/keyed-store";
 import { onAppDataReset } from "../stores/lifecycle";
 import { createMessage } from "../stores/message";
 import { rereadRecord } from "../stores/record-tables";
-import { findChat, fitsRecordSize, getChats, getCoworkers, subscribeChats } from "../stores/records";
+import { findChat, fitsRecordSize, subscribeChats } from "../stores/records";
 
 // A person's first message to a coworker becomes one chat, whatever happens on the way: the draft keeps the key that
 // names the message, and the Runtime starts no second session under it. Another message starts another chat.
@@ -235,7 +235,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
   async function runPlan(
     client: RuntimeCaller,
     signal: AbortSignal,
-    request: Omit<StartRequest, "engine" | "model" | "chats" | "coworkers">,
+    request: Omit<StartRequest, "engine" | "model">,
   ): Promise<{ readonly ok: true; readonly sessionId: string } | StartFailure | null> {
     const { engine, model, options } = getEngine();
     const own = subject;
@@ -244,8 +244,6 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
       ...options,
       engine: engine || null,
       model: model || null,
-      chats: getChats(),
-      coworkers: getCoworkers(),
     });
     const result = await abandoner.first(run, signal);
     if (result === null) {

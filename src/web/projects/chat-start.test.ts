@@ -34,10 +34,9 @@ it("starts one chat in the project for a message, with its limits, and has the f
   const client = currentRuntime();
   const [ada] = getCoworkers();
   if (!client || !ada) throw new Error("The stores are not ready");
-  const request = { prompt: "say hello", key: crypto.randomUUID(), engine: null, model: null, chats: [] };
+  const request = { prompt: "say hello", key: crypto.randomUUID(), engine: null, model: null };
   // The second one has forgotten the first, as after a reload.
-  const start = () =>
-    createProjectChatStarter("site", () => ada).run(client, { ...request, coworkers: [ada] });
+  const start = () => createProjectChatStarter("site", () => ada).run(client, request);
   const first = await start();
   expect(first).toMatchObject({ ok: true, sessionId: expect.any(String) });
   expect(await start()).toEqual({ ...first, reused: true });

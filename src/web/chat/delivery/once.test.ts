@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
 import { currentRuntime } from "../../stores/current-runtime";
 import { createMessage } from "../../stores/message";
-import { findChat, getChats, getCoworkers } from "../../stores/records";
+import { findChat, getCoworkers } from "../../stores/records";
 import { getSendQueue } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
 import { getSessionStatus } from "../../stores/sessions";
@@ -34,7 +34,7 @@ async function startChat(prompt: string) {
   const runtime = currentRuntime();
   if (!runtime) throw new Error("The Runtime is gone");
   const planner = createPersonalChatStarter(() => getCoworkers()[0] as Row<"coworkers">);
-  const request = { prompt, engine: "claude", model: null, chats: getChats(), coworkers: [] };
+  const request = { prompt, engine: "claude", model: null };
   const [started, again] = await Promise.all([planner.run(runtime, request), planner.run(runtime, request)]);
   expect(again).toEqual({ ...started, reused: true });
   if (!started.ok) throw new Error(`No chat has started: ${started.kind}`);

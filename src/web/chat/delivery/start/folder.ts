@@ -16,7 +16,7 @@ export const createFolderChatStartPlanner = (
   startOnce(async (client, request) => {
     const { chat_id: chatId, folder } = chat;
     const [earlier, own, grant, syncProvider, common] = await Promise.all([
-      checkReservedChat(client, chat, request.chats),
+      checkReservedChat(client, chat),
       readOwnFacts(client, getCoworker(), null, folder),
       verifyChatScratch(client, { scratch_chat_id: chatId }),
       inspectSyncProvider(client, chatId, key),

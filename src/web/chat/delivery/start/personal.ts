@@ -42,7 +42,7 @@ export function createPersonalChatStarter(getCoworker: () => Row<"coworkers">): 
     let reserved = await reserveOnce(client, key);
     if ("ok" in reserved) return reserved;
     if (isFolderMissing && request.replaceMissingFolder) {
-      const earlier = await checkReservedChat(client, reserved.chat, request.chats, true);
+      const earlier = await checkReservedChat(client, reserved.chat, true);
       if (earlier) return earlier;
       const newKey = await request.replaceMissingFolder();
       if (newKey === null) return { ok: false, kind: "draft" };

@@ -28,8 +28,6 @@ export interface StartRequest extends ModelOptions {
   /** The AI app and its model; null leaves the choice to the Runtime. */
   readonly engine: string | null;
   readonly model: string | null;
-  readonly chats: readonly Row<"chats">[];
-  readonly coworkers: readonly Row<"coworkers">[];
   /** Gives the message a new key, for a chat whose prepared folder is gone; null when that could not be saved. */
   readonly replaceMissingFolder?: () => Promise<string | null>;
 }

@@ -5,7 +5,7 @@ import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { z } from "zod";
 import type { StartResult } from "../../../coworkers/start-result";
-import type { Row } from "./planner";
+import { findChat } from "../../../stores/records";
 
 const ChatValueSchema = z.object({ folder: z.string().optional() }).nullable();
 
@@ -22,7 +22,6 @@ const refusal = (error: RuntimeErrorData): StartResult => ({ ok: false, kind: "r
 export async function checkReservedChat(
   client: RuntimeCaller,
   { chat_id: id, folder }: ChatFolder,
-  chats: readonly Row<"chats">[],
   allowMissing = false,
 ): Promise<StartResult | null> {
   const status = await client.call(
@@ -36,7 +35,7 @@ export async function checkReservedChat(
   if (status.ok && status.data.session_id !== id) return refusal(OTHER_FOLDER);
 
   const reused: StartResult = { ok: true, sessionId: id, reused: true };
-  const known = chats.find((chat) => chat.id === id)?.value;
+  const known = findChat(id)?.value;
   if (known) return known.folder === folder ? reused : refusal(OTHER_FOLDER);
   const record = await client.call(recordTools.records_get, { collection: "chats", id });
   if (!record.ok) return refusal(record.error);

@@ -5,7 +5,7 @@ import { sha256 } from "@mivo/shared/values/sha256";
 import { contextReadFailure, readOwnFacts } from "../../../coworkers/own-facts";
 import type { StartFailure } from "../../../coworkers/start-result";
 import { projectMemoryRequest, requestProjectSecrets } from "../../../runtime/project-requests";
-import { getCoworkers } from "../../../stores/records";
+import { getChats, getCoworkers } from "../../../stores/records";
 import { commonFacts } from "./facts";
 import type { ChatStartPlanner, Row } from "./planner";
 import { spawnChat } from "./spawn";
@@ -48,7 +48,7 @@ export function createThreadStartPlanner(
         project,
         threadId,
         thread: thread?.value ?? null,
-        chats: request.chats.filter(({ value }) => value.thread_id === threadId),
+        chats: getChats().filter(({ value }) => value.thread_id === threadId),
         coworkers: getCoworkers(),
         ...known,
       },

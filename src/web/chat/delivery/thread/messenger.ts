@@ -76,8 +76,6 @@ function createThreadMessenger(threadId: string): ThreadMessenger {
     const started = await planner.run(client, {
       key,
       prompt: text,
-      chats: getChats(),
-      coworkers: getCoworkers(),
       ...(personText !== undefined && { personText }),
       ...(attachments && { attachments }),
       engine: coworker.value.engine,

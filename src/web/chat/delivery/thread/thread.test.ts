@@ -65,7 +65,7 @@ const toldTo = (name: string) =>
 it("gives a message to each teammate that it names, once, and tells the lead of it", async () => {
   const getProject = () => getProjects()[0] as Row<"projects">;
   const getLead = () => getCoworkers().find(({ id }) => id === "Ada") as Row<"coworkers">;
-  const request = { prompt: "say hello", engine: "claude", model: null, chats: [], coworkers: [] };
+  const request = { prompt: "say hello", engine: "claude", model: null };
   const started = await createThreadStartPlanner(getProject, getLead).run(
     currentRuntime() as RuntimeCaller,
     request,
