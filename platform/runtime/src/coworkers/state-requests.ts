@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import type { UserTask } from "@mivo/shared/records/user-task";
 import {
   MemoryNoteRequestSchema,
   REJECTED,
@@ -130,7 +129,7 @@ function addTodo(
   const chat = sessions.placeOf(session);
   if (!chat) return { id, status: "rejected", reason: REJECTED.request };
   const { organization_id, user_id, coworker_id, project_id } = chat;
-  const todo: UserTask = {
+  records.write("user_tasks", randomUUID(), {
     version: 1,
     organization_id,
     user_id,
@@ -142,7 +141,6 @@ function addTodo(
     request_id: id,
     after_seq: sessions.eventsBefore(session, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0,
     created_at: new Date(now()).toISOString(),
-  };
-  records.put("user_tasks", randomUUID(), todo);
+  });
   return { id, status: "applied" };
 }

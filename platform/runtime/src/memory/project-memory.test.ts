@@ -22,7 +22,7 @@ let home: string;
 let folder: string;
 let daemon: Daemon;
 let call: TestClient["call"];
-const owner = { version: 1, organization_id: "o", user_id: "u" };
+const owner = { version: 1, organization_id: "o", user_id: "u" } as const;
 const at = "2026-05-04T10:00:00.000Z";
 
 beforeAll(async () => {
@@ -36,7 +36,7 @@ beforeAll(async () => {
     ["plans", folder],
     ["gone", join(home, "gone")],
   ] as const)
-    await call("records_put", { collection: "projects", id, value: { ...owner, name: id, folder: at } });
+    daemon.context.records.write("projects", id, { ...owner, name: id, folder: at, group_id: null });
 });
 afterAll(async () => {
   await daemon.stop();

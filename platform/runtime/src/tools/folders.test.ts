@@ -80,8 +80,9 @@ it("reads a coworker's file page by page, and nothing outside its folder", async
 });
 
 it("reads no file in a folder that only a record names", async () => {
-  await call("records_put", { collection: "chats", id: "elsewhere", value: { folder: "/etc" } });
-  const file = { workspace: { kind: "chat", id: "elsewhere" }, path: "hosts", agent: {} };
+  const project = { version: 1, organization_id: "o", user_id: "u", name: "Etc", group_id: null } as const;
+  daemon.context.records.write("projects", "elsewhere", { ...project, folder: "/etc" });
+  const file = { workspace: { kind: "project", id: "elsewhere" }, path: "hosts", agent: {} };
   await expect(call("file_read", file)).rejects.toMatchObject({ data: { code: "forbidden" } });
 });
 
@@ -91,7 +92,7 @@ it("finds the second versions that a synced folder keeps of a file", async () =>
   for (const name of ["plan.md", "plan 2.md", "Chapter 3.md", "old/notes", "old/notes 4"]) {
     writeFileSync(join(folder, name), "");
   }
-  const value = { version: 1, organization_id: "o", user_id: "u", name: "Plans", folder };
+  const value = { version: 1, organization_id: "o", user_id: "u", name: "Plans", folder, group_id: null };
   await call("records_put", { collection: "projects", id: "plans", value });
   const inspect = { workspace: { kind: "project", id: "plans" }, sync_conflicts: true };
   expect(await call("workspace_inspect", inspect)).toEqual({
