@@ -27,7 +27,8 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await daemon.stop();
-  await rm(home, { recursive: true, force: true });
+  // Its AI app may still be putting its conversation away.
+  await rm(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 /** Every message of the person that the transcript shows, wherever it stands. */

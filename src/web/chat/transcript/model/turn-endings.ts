@@ -1,4 +1,5 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { isInstruction } from "@mivo/shared/runtime/protocol/message-author";
 import { isRestartError } from "../../../stores/session-status";
 import type { EndingItem } from "./model";
 import { messageEchoMatcher } from "./turn-errors";
@@ -12,18 +13,22 @@ export function turnEndings(events: readonly SessionEvent[]): readonly Ending[] 
   let work: SessionEvent[] = [];
   /** What the person wanted done in place of what they refused; that refusal is told already. */
   let instead: string | null = null;
+  /** Nobody wrote anything that could miss its answer. */
+  let isMivos = false;
   for (const event of events) {
     if (event.type === "permission_resolved") instead = event.payload.instead;
     if (event.type === "user_message") {
       if (last && !(last.cause === "steered" && event.payload.text === instead)) endings.push(last);
       last = null;
       work = [];
+      isMivos = isInstruction(event.payload);
     } else if (event.type === "text" || event.type === "tool_call") {
       last = null;
       work.push(event);
     }
     const cause = causeOf(event);
-    if (cause) last = { source: event, seq: event.seq, cause, begun: hasBegun(work, event) };
+    const begun = cause !== null && hasBegun(work, event);
+    if (cause && (begun || !isMivos)) last = { source: event, seq: event.seq, cause, begun };
   }
   // An interruption says nothing until the message is there that caused it.
   return last && last.cause !== "steered" ? [...endings, last] : endings;
