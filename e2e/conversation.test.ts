@@ -425,6 +425,19 @@ it("goes on in another AI app with what a usage limit left unanswered", async ()
   await page.keyboard.press("Escape");
 });
 
+it("still lists a chat as stopped when the page was loaded anew", async () => {
+  const { page } = mivo;
+  await openNewChat();
+  await write("crash");
+  await page.getByText(/^Ana ran into a problem with /).waitFor();
+  await page.getByRole("link", { name: "Activity", exact: true }).click();
+  const list = page.getByRole("region", { name: "Chats", exact: true });
+  const chat = list.getByRole("row").filter({ has: page.getByRole("link", { name: "crash", exact: true }) });
+  await chat.getByText("Stopped", { exact: true }).waitFor();
+  await page.reload();
+  await chat.getByText("Stopped", { exact: true }).waitFor();
+});
+
 it("finds what was said in any chat and leads there, and puts chats away by keyboard", async () => {
   const { page } = mivo;
   await openNewChat();

@@ -10,6 +10,7 @@ import { useStoreSelector } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
 import { shownChatTitle } from "../stores/chat-title";
 import {
+  activeSessionOf,
   findChat,
   getChats,
   type RecordRow,
@@ -17,7 +18,7 @@ import {
   useCoworkers,
   useProjects,
 } from "../stores/records";
-import { getSessionEvents } from "../stores/session-events";
+import { getSessionEvents, useSessionLogs } from "../stores/session-events";
 import { anyAncestor, parentOfSession } from "../stores/session-parents";
 import {
   findSession,
@@ -129,7 +130,15 @@ export function useActivityHistory(history: ActivityHistory): ActivityData {
     () => (isElsewhere ? getChats().flatMap(sessionOfChat) : rows.filter(isTopLevelChat).map(sessionOfRow)),
     [isElsewhere, rows, chats],
   );
-  const sessions = useStoreSelector(sessionStatusStore, readSessions);
+  const known = useStoreSelector(sessionStatusStore, readSessions);
+  // Why a session failed is read after its state is known.
+  const reasons = useSessionLogs(
+    known.flatMap(({ id, unexplained }) => (unexplained ? activeSessionOf(id) : [])),
+  );
+  const sessions = useMemo(
+    () => (reasons.some((log) => log.length > 0) ? readSessions() : known),
+    [reasons, known, readSessions],
+  );
   const records = useMemo((): ActivityRecords => {
     const known = new Set([...sessions, ...listed.map(({ session_id: id }) => ({ id }))].map(({ id }) => id));
     const isComplete = listed.length > 0 || pages.ended || isElsewhere;

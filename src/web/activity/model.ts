@@ -2,6 +2,7 @@ import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { sessionIdTime } from "@mivo/shared/runtime/protocol/ids";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { PERSONAL_GROUP_ID } from "@mivo/shared/runtime/protocol/tools/chats";
+import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import { SESSION_STATUS_STATES, sessionStatusBadge } from "../chat/open/needs-you/status-badges";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { chatHash } from "../router/hashes";
@@ -231,6 +232,15 @@ export function buildActivityTable(
     projects: withChosen(projects, filters.projectId, [personal, ...records.projects]),
     coworkers: withChosen(coworkers, filters.coworkerId, records.coworkers),
     unarchive,
+  };
+}
+
+/** Builds the table again and again. A line that says what it said before is the same one, and is not drawn anew. */
+export function activityTableBuilder(): typeof buildActivityTable {
+  let last: ActivityTableModel | null = null;
+  return (...given) => {
+    last = reuseUnchanged(last, buildActivityTable(...given));
+    return last;
   };
 }
 

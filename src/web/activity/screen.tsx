@@ -23,7 +23,7 @@ import {
 } from "./filters";
 import { moreRows, rowCount, useActivityHistory } from "./history";
 import { createHistoryLoader } from "./load-history";
-import { buildActivityTable } from "./model";
+import { activityTableBuilder } from "./model";
 import { type ActivitySearch, useActivitySearch } from "./search";
 import { ActivitySearchResults } from "./search-results";
 import { ActivityLoadMore, ActivityTable, ActivityTableFrame } from "./table";
@@ -67,10 +67,10 @@ export function ActivityScreen({ narrow }: { readonly narrow: boolean }) {
 
   const { projectId, coworkerId, state } = choice;
   const query = search.phase === "titles" ? choice.query : "";
+  const [buildTable] = useState(activityTableBuilder);
   const model = useMemo(
-    () =>
-      buildActivityTable(records, { query, projectId, coworkerId, state, locale }, text("activity.personal")),
-    [records, query, projectId, coworkerId, state, locale, text],
+    () => buildTable(records, { query, projectId, coworkerId, state, locale }, text("activity.personal")),
+    [buildTable, records, query, projectId, coworkerId, state, locale, text],
   );
   const isArchivedScope = phone && model.unarchive;
   const isFiltered = choice.query.trim() !== "" || chosenFilters(choice) > (isArchivedScope ? 1 : 0);

@@ -2,7 +2,6 @@ import { SESSION_TITLE_MAX } from "@mivo/shared/runtime/protocol/ids";
 import { memo, Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { chatHash } from "../../router/hashes";
-import { hasCurrentAppApi } from "../../stores/connection";
 import { retainFollowedSessions } from "../../sync/session-follower";
 import { UnreadCount } from "../../ui/badge";
 import { Icon } from "../../ui/icon";
@@ -80,8 +79,7 @@ export const SidebarChatRow = memo(function SidebarChatRow({ row, currentChat }:
   const isEditing = editing !== null;
   useKeptFocus(isEditing, () => item.current?.querySelector("a"));
   useEffect(() => {
-    if (!isEditing && historySessions !== "" && hasCurrentAppApi())
-      return retainFollowedSessions(historySessions);
+    if (!isEditing && historySessions !== "") return retainFollowedSessions(historySessions);
   }, [isEditing, historySessions]);
   const shownOthers = row.others.filter((other) => other.count > 0 || other.chatId === currentChat);
   return (
