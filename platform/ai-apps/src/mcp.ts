@@ -1,4 +1,5 @@
 import type { McpServer } from "@agentclientprotocol/sdk";
+import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
 import { type CallResult, type Turn, textContent } from "./turn";
@@ -26,7 +27,7 @@ async function connect(servers: readonly McpServer[], serverName: string): Promi
 
 /** Connects to Mivo once, as real apps do at each start. */
 export async function reachMivo(servers: readonly McpServer[]): Promise<void> {
-  const client = await connect(servers, "mivo_runtime");
+  const client = await connect(servers, RUNTIME_SERVER);
   await client.close();
 }
 
@@ -53,8 +54,8 @@ export async function callMcpTool(
 
 /** Calls one of the tools that a coworker has from Mivo. */
 export function runtimeTool(turn: Turn, tool: string, input: Record<string, unknown>): Promise<CallResult> {
-  const name = `mcp__mivo_runtime__${tool}`;
+  const name = `mcp__${RUNTIME_SERVER}__${tool}`;
   return turn.call({ name, title: name, input }, "other", () =>
-    callMcpTool(turn.mcpServers, "mivo_runtime", tool, input, turn.signal),
+    callMcpTool(turn.mcpServers, RUNTIME_SERVER, tool, input, turn.signal),
   );
 }

@@ -1,4 +1,5 @@
 import { RequestError } from "@agentclientprotocol/sdk";
+import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import { STATES } from "../condition";
 import { type Turn, TurnOver } from "../turn";
 import type { Scene } from "./scene";
@@ -85,7 +86,7 @@ export const FAILURES: readonly Scene[] = [
     shows: "an app that cannot connect to Mivo's tools",
     pattern: /^lose mivo$/i,
     play: async (turn) => {
-      const title = 'MCP server "mivo_runtime" failed to start';
+      const title = `MCP server "${RUNTIME_SERVER}" failed to start`;
       await turn.report({ sessionUpdate: "notice", severity: "warning", title });
       await turn.say("I go without Mivo's tools.");
     },

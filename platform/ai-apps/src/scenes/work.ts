@@ -3,6 +3,7 @@ import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { ContentBlock } from "@agentclientprotocol/sdk";
+import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import { addFolderModel } from "../folder-models";
 import { callMcpTool } from "../mcp";
 import { SALES_NOTE, SALES_PAGE, SALES_TABLE } from "../sales";
@@ -131,7 +132,7 @@ export const WORK: readonly Scene[] = [
     shows: "a request for a file that the app cannot open",
     pattern: /^need (.+)$/i,
     play: async (turn, [, name = ""]) => {
-      await callMcpTool(turn.mcpServers, "mivo_runtime", "request_file", { name }, turn.signal);
+      await callMcpTool(turn.mcpServers, RUNTIME_SERVER, "request_file", { name }, turn.signal);
       await turn.say(`I cannot open ${name} where it lies.`);
     },
   },

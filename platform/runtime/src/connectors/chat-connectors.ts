@@ -8,11 +8,11 @@ import {
   ConnectorLeftOutSchema,
   type ConnectorReport,
 } from "@mivo/shared/runtime/protocol/tools";
-import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
+import { COMPUTER_SERVER, RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
-import { type ConnectorServer, TOOL_SERVER } from "../harness/agent";
+import type { ConnectorServer } from "../harness/agent";
 import { type Environment, findCommand } from "../harness/environment";
 import { fillIn, fillInArgument, keyNames } from "./definition";
 import type { Packages, Program } from "./packages";
@@ -262,7 +262,9 @@ export function serverName(name: string, others: readonly Pick<ConnectorServer, 
       .replace(/^_+|_+$/g, "")
       .slice(0, MAX_NAME_CHARACTERS) || "connector";
   // Some apps join the names of server and tool: "mivo" with a tool "runtime_post" would pass for one of Mivo's own.
-  const word = [TOOL_SERVER, COMPUTER_SERVER].some((own) => beginsWith(own, given) || beginsWith(given, own))
+  const word = [RUNTIME_SERVER, COMPUTER_SERVER].some(
+    (own) => beginsWith(own, given) || beginsWith(given, own),
+  )
     ? `connector_${given}`
     : given;
   const isTaken = (candidate: string) => others.some((other) => other.name === candidate);

@@ -7,9 +7,6 @@ import type { PlanWindow } from "./unsettled";
 
 // What the sessions see of an AI app while it works for one of them, in this system's words.
 
-/** The name under which AI apps know the Runtime's own tools. */
-export const TOOL_SERVER = "mivo_runtime";
-
 /** The warnings by which a chat knows whether its AI app has these tools. */
 export const TOOLS_UNAVAILABLE = "mivo_tools_unavailable";
 export const TOOLS_REOPENED = "mivo_tools_reopened";

@@ -2,7 +2,7 @@ import type { ToolKind } from "@agentclientprotocol/sdk";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { Capability, SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { Steering } from "@mivo/shared/runtime/protocol/tools";
-import { TOOL_SERVER } from "./agent";
+import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import type { MakeBeside } from "./beside";
 import { claudeGate, codexGate, copilotGate, type MakeGate, openCodeGate } from "./gates";
 
@@ -79,7 +79,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
   // 2027-01-01: Copilot 1.0.102.
   copilot: {
     command: "copilot",
-    speaks: ["copilot", "--acp", "--allow-tool", TOOL_SERVER],
+    speaks: ["copilot", "--acp", "--allow-tool", RUNTIME_SERVER],
     signedIn: "lets in",
     // Its "autopilot" also goes on by itself after an answer.
     modes: inBoth("agent"),

@@ -4,7 +4,8 @@ import type {
   McpServer,
   NewSessionRequest,
 } from "@agentclientprotocol/sdk";
-import { AgentError, type AgentStart, type ConnectorServer, TOOL_SERVER } from "./agent";
+import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
+import { AgentError, type AgentStart, type ConnectorServer } from "./agent";
 import type { Beside } from "./beside";
 import { readFailure } from "./failure";
 import type { Gated } from "./gates";
@@ -71,7 +72,11 @@ function sessionPlace(
   able: AgentCapabilities,
 ): NewSessionRequest {
   const headers = { Authorization: `Bearer ${tools.token}` };
-  const own: ConnectorServer = { id: "", name: TOOL_SERVER, way: { type: "http", url: tools.url, headers } };
+  const own: ConnectorServer = {
+    id: "",
+    name: RUNTIME_SERVER,
+    way: { type: "http", url: tools.url, headers },
+  };
   return {
     cwd,
     mcpServers: [own, ...connectors].filter((server) => canReach(able, server)).map(describeServer),

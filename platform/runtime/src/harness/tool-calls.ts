@@ -1,5 +1,6 @@
 import type { ToolCallContent, ToolCallUpdate, ToolKind } from "@agentclientprotocol/sdk";
-import { type AgentEvent, type AskedCall, type PermissionQuestion, TOOL_SERVER } from "./agent";
+import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
+import type { AgentEvent, AskedCall, PermissionQuestion } from "./agent";
 import type { AiApp } from "./apps";
 import { changeIn, inputIn, nameIn, type Report, serverToolIn, textIn, writtenIn } from "./tool-reports";
 
@@ -45,7 +46,7 @@ export function createToolCalls(
     if (served)
       return {
         tool: `mcp__${served.server}__${served.tool}`,
-        isOwn: name !== undefined && served.server === TOOL_SERVER,
+        isOwn: name !== undefined && served.server === RUNTIME_SERVER,
       };
     const tool = name ?? (report.kind ? names[report.kind] : undefined);
     return tool === undefined ? {} : { tool };

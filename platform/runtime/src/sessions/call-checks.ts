@@ -1,15 +1,9 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { parseMcpToolName } from "@mivo/shared/tools/classify";
-import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
+import { COMPUTER_SERVER, RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
 import { isWithin } from "../folders/work-folders";
-import {
-  type AgentEvent,
-  type AskedCall,
-  type PermissionDecision,
-  type PermissionQuestion,
-  TOOL_SERVER,
-} from "../harness/agent";
+import type { AgentEvent, AskedCall, PermissionDecision, PermissionQuestion } from "../harness/agent";
 import { AI_APPS, type AiApp } from "../harness/apps";
 import { shownInput } from "../harness/tool-calls";
 import { serverToolIn, withKnownFields } from "../harness/tool-reports";
@@ -77,7 +71,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   }
 
   function servedBy(tool: string) {
-    const known = serverToolIn(tool, [TOOL_SERVER, ...ports.servers()]);
+    const known = serverToolIn(tool, [RUNTIME_SERVER, ...ports.servers()]);
     return known ? { server: known.server, name: known.tool } : parseMcpToolName(tool);
   }
 
@@ -184,7 +178,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     async hooked(call: HookedCall): Promise<string | null> {
       const served = servedBy(call.tool);
       // The Runtime's own tools look after the person's rules themselves.
-      if (served?.server === TOOL_SERVER) return null;
+      if (served?.server === RUNTIME_SERVER) return null;
       const { hookNames = {}, fields = {} }: AiApp = AI_APPS[EngineIdSchema.parse(row().harness_id)];
       const tool = served ? `mcp__${served.server}__${served.name}` : (hookNames[call.tool] ?? call.tool);
       const isObject = typeof call.input === "object" && call.input !== null;
