@@ -59,10 +59,11 @@ export async function startCoworkerChat(
   if (!value) refuse("path_not_found", "The teammate does not exist any more", { coworker_id });
   const project = project_id === null ? null : openProject(context, project_id);
   const scope = appScopeOfRecord(value);
-  const mode = modeFor(context, scope);
 
   const place = { coworker_id, project_id };
   await limitsReady(context, place, signal);
+  // That may take minutes, and the person may want to be asked again meanwhile.
+  const mode = modeFor(context, scope);
   const { harness } = await harnesses.route({
     harness: request.harness ?? value.engine,
     mode,

@@ -1,15 +1,19 @@
 import type { FirstMessage } from "@mivo/shared/coworkers/chat-start";
 import { readPersonSide } from "../../../coworkers/instructions/rules";
-import { getTrainedTasks } from "../../../stores/records";
-import { modeAfterAppsReady } from "../session-options";
+import { waitForHarnessRetry } from "../../../stores/harnesses";
+import { getSettings, getTrainedTasks } from "../../../stores/records";
 import { defaultChatTitle } from "../titles";
 import type { StartRequest } from "./planner";
 
-/** What a chat's start depends on, whatever it is about and wherever it works. */
+/**
+ * What a chat's start depends on, whatever it is about and wherever it works. Read last: limits may take minutes, and
+ * the person may want to be asked again meanwhile.
+ */
 export async function commonFacts(request: StartRequest) {
   const { engine, model, effort_level, context_size, fast } = request;
+  await waitForHarnessRetry();
   return {
-    mode: await modeAfterAppsReady(),
+    mode: getSettings().default_mode,
     tasks: getTrainedTasks(),
     person: readPersonSide(),
     briefing: null,

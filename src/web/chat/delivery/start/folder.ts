@@ -15,16 +15,15 @@ export const createFolderChatStartPlanner = (
 ): ChatStartPlanner =>
   startOnce(async (client, request) => {
     const { chat_id: chatId, folder } = chat;
-    const [earlier, own, grant, syncProvider, common] = await Promise.all([
+    const [earlier, own, grant, syncProvider] = await Promise.all([
       checkReservedChat(client, chat),
       readOwnFacts(client, getCoworker(), null, folder),
       verifyChatScratch(client, { scratch_chat_id: chatId }),
       inspectSyncProvider(client, chatId, key),
-      commonFacts(request),
     ]);
     if (earlier) return earlier;
     if (!own.ok) return own;
     if (!grant.ok) return { ...grant, kind: "folder" };
     const place = { kind: "folder", folder, syncProvider, projectId: null } as const;
-    return spawnChat(client, { ...own.value, ...common, place, chatId, key });
+    return spawnChat(client, { ...own.value, ...(await commonFacts(request)), place, chatId, key });
   });

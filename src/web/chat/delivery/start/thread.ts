@@ -26,23 +26,19 @@ export function createThreadStartPlanner(
     const threadId = thread?.id ?? messageKey;
 
     const gather = ({ id, value }: Row<"projects">) =>
-      Promise.all([
-        readProject(client, id),
-        readOwnFacts(client, coworker, id, value.folder),
-        commonFacts(request),
-      ]);
+      Promise.all([readProject(client, id), readOwnFacts(client, coworker, id, value.folder)]);
     let facts = await gather(project);
     // Its folder may have moved meanwhile.
     for (let now = getProject(); now && now.value.folder !== project.value.folder; now = getProject()) {
       project = now;
       facts = await gather(project);
     }
-    const [known, own, common] = facts;
+    const [known, own] = facts;
     if ("ok" in known) return known;
     if (!own.ok) return own;
     const started = await spawnChat(client, {
       ...own.value,
-      ...common,
+      ...(await commonFacts(request)),
       place: {
         kind: "thread",
         project,
