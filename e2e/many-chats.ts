@@ -1,7 +1,6 @@
 import { join } from "node:path";
 import type { Chat } from "@mivo/shared/records/chat";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
-import type { JsonValue } from "@mivo/shared/values/json";
 import Database from "better-sqlite3";
 import { insertSession } from "../platform/runtime/src/daemon/testing";
 import { createNotices } from "../platform/runtime/src/notices";
@@ -49,7 +48,7 @@ export function addManyChats(runtimeFolder: string, like: Chat, { projects, chat
       const binding = { active_session_id: id, session_ids: [id], thread_id };
       // A chat works in its project's folder or names its own.
       const value = { ...chat, ...named, ...binding, ...(project_id === null && { folder }) };
-      records.put("chats", id, value as unknown as JsonValue);
+      records.write("chats", id, value);
     }
   });
   add.immediate();

@@ -71,8 +71,7 @@ export function createComputerUse(
   let released: Promise<unknown> = Promise.resolve();
 
   const person = (): Person => PersonSchema.parse(records.get(COLLECTION, RECORD)?.value ?? {});
-  const change = (next: Partial<Person>) =>
-    void records.put(COLLECTION, RECORD, { ...person(), ...next } as JsonValue);
+  const change = (next: Partial<Person>) => void records.put(COLLECTION, RECORD, { ...person(), ...next });
 
   const isWorking = (session: string) => isAtWork(context.sessions.status(session)?.state);
   const mayUse = (session: string) => connectors.usesComputer(context.sessions.placeOf(session));

@@ -9,7 +9,6 @@ import {
   type ConnectorReport,
 } from "@mivo/shared/runtime/protocol/tools";
 import { COMPUTER_SERVER, RUNTIME_SERVER } from "@mivo/shared/tools/tables";
-import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import type { ConnectorServer } from "../harness/agent";
@@ -205,7 +204,7 @@ export function createChatConnectors(
         }));
       const left_out = [...leftOut, ...refused];
       const delivery = { chat_id: chat.id, wanted: versions, left_out };
-      records.put(COLLECTION, session, delivery as JsonValue);
+      records.put(COLLECTION, session, delivery);
     },
 
     /** Whether an AI app that still runs has to start anew to get what is on now. */

@@ -6,7 +6,6 @@ import {
 } from "@mivo/shared/connectors/store";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
-import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import type { StoredRecord } from "../records/records";
@@ -77,7 +76,7 @@ export function createSavedConnectors({ directory, records }: Pick<RuntimeContex
         address: separated.address !== null ? keep(separated.address) : isSameAddress ? before.address : null,
       };
       const if_version = before?.version ?? 0;
-      const { version } = records.put(collectionOf(owner), id, next as JsonValue, { if_version });
+      const { version } = records.put(collectionOf(owner), id, next, { if_version });
       const used = new Set(referencesOf(next));
       for (const old of before ? referencesOf(before) : []) if (!used.has(old)) removeSecret(directory, old);
       return { id, version, ...next };

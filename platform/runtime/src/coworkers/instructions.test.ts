@@ -1,6 +1,5 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { connectClient, startTestDaemon, type TestClient } from "../daemon/testing";
 import { createTokens } from "../runtime/access";
@@ -19,7 +18,7 @@ let told: string;
 beforeAll(async () => {
   const { context } = daemon;
   const put = (collection: string, id: string, value: object) =>
-    context.records.put(collection, id, { ...owner, ...value } as JsonValue);
+    context.records.put(collection, id, { ...owner, ...value });
   put("coworkers", "ana", { name: "Ana", engine: "claude", model: null });
   put("projects", "plans", { name: "Plans", group_id: null, folder: home, archived: false });
   const place = { coworker_id: "ana", project_id: "plans", thread_id: crypto.randomUUID() };

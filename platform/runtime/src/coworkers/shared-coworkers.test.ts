@@ -9,7 +9,6 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { connectClient, type TestClient } from "../daemon/testing";
@@ -20,7 +19,7 @@ let daemon: Daemon;
 let call: TestClient["call"];
 
 const put = (collection: string, id: string, value: object) =>
-  daemon.context.records.put(collection, id, { ...owner, ...value } as JsonValue);
+  daemon.context.records.put(collection, id, { ...owner, ...value });
 const offered = async (project_id = "shop") => (await call("shared_coworkers", { project_id })).coworkers;
 
 function write(path: string, text: string): void {

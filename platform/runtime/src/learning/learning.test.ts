@@ -4,7 +4,6 @@ import { parseLearnedChanges } from "@mivo/shared/coworkers/learned";
 import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
 import { chatDraftKey } from "@mivo/shared/records/draft";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
-import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startTestDaemon } from "../daemon/testing";
 import { startHelper } from "../sessions/team";
@@ -44,7 +43,7 @@ afterAll(stop);
 beforeAll(async () => {
   await call("schedule_account", { account: owner });
   const put = (collection: string, id: string, value: object) =>
-    daemon.context.records.put(collection, id, { version: 1, ...owner, ...value } as JsonValue);
+    daemon.context.records.put(collection, id, { version: 1, ...owner, ...value });
   put("coworkers", "ada", { name: "Ada", engine: "claude", model: null });
   put("projects", "shop", { name: "Shop", folder: join(home, "shop"), group_id: null });
   mkdirSync(join(home, "shop"));
@@ -180,7 +179,7 @@ it("holds its helpers to the limits of the chat that it learns from", async () =
   const policy = LimitPolicySchema.parse({ kind: "readFiles", read_paths: ["secret/"] });
   const limit = { project_id: null, text: "Keep out of secret", mode: "enforced", policy };
   const { records, sessions } = daemon.context;
-  records.put("hard_limits", "secret", { version: 1, ...owner, coworker_id: "ada", ...limit } as JsonValue);
+  records.put("hard_limits", "secret", { version: 1, ...owner, coworker_id: "ada", ...limit });
   const [review] = reviews();
   if (!review) throw new Error("Nothing was learned from");
   const { session_id, cwd } = review;

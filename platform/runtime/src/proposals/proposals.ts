@@ -7,7 +7,6 @@ import type {
   ApproveRequest,
   ProposalGroupKey,
 } from "@mivo/shared/runtime/protocol/tools/proposals";
-import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { Refusal, refuse } from "../refusal";
 import {
@@ -32,10 +31,11 @@ const WAIT_MS = 25_000;
 const PAGE = 500;
 
 type Failure = NonNullable<AppProposalsReply["failure"]>;
-interface Run extends ProposalGroupKey, Pick<ApproveRequest, "locale" | "proposal_ids"> {
-  readonly state: "running" | "done" | "failed";
-  readonly failure?: Failure;
-}
+type Run = ProposalGroupKey &
+  Pick<ApproveRequest, "locale" | "proposal_ids"> & {
+    readonly state: "running" | "done" | "failed";
+    readonly failure?: Failure;
+  };
 
 /** Projects and teammates come first, because tasks may be for them. */
 const ORDER: readonly OnboardingProposal["kind"][] = ["project", "teammate", "teammate_change"];
@@ -58,7 +58,7 @@ export function createProposals(context: RuntimeContext): Proposals {
   const running = new Map<string, Promise<void>>();
   const nameOf = (key: ProposalGroupKey) => `${key.chat_id} ${cardKey(key)}`;
   const readRun = (key: ProposalGroupKey) => (records.get(RUNS, nameOf(key))?.value ?? null) as Run | null;
-  const keep = (run: Run) => void records.put(RUNS, nameOf(run), run as unknown as JsonValue);
+  const keep = (run: Run) => void records.put(RUNS, nameOf(run), run);
 
   function begin(run: Run): void {
     keep(run);
@@ -181,7 +181,7 @@ export function createProposals(context: RuntimeContext): Proposals {
       const runs: Run[] = [];
       for (let after: string | undefined, isLast = false; !isLast; ) {
         const page = records.list(RUNS, { limit: PAGE, after });
-        runs.push(...page.map(({ value }) => value as unknown as Run));
+        runs.push(...page.map(({ value }) => value as Run));
         after = page.at(-1)?.id;
         isLast = page.length < PAGE;
       }

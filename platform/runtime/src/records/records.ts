@@ -7,6 +7,9 @@ import type { Database } from "better-sqlite3";
 import type { Notices } from "../context";
 import { refuse } from "../refusal";
 
+/** What can be stored. A member that is undefined is left out. */
+type Storable = JsonValue | undefined | readonly Storable[] | { readonly [name: string]: Storable };
+
 export interface StoredRecord {
   readonly id: string;
   readonly value: JsonValue;
@@ -75,7 +78,7 @@ export interface Records {
   put(
     collection: string,
     id: string,
-    value: JsonValue,
+    value: Storable,
     write?: RecordWrite,
   ): { readonly version: number; readonly created_at: number };
   /** False for a record that does not exist. Refuses with `record_version_conflict`. */

@@ -19,7 +19,6 @@ import { type TrainedTask, TrainedTaskSchema } from "@mivo/shared/records/traine
 import { UserTaskSchema } from "@mivo/shared/records/user-task";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { requestKey, resultKey, type StateRequestKind } from "@mivo/shared/runtime/state-requests";
-import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { connectClient, type TestClient } from "../daemon/testing";
@@ -71,7 +70,7 @@ const runsOf = (skill: string) => {
   return records<Chat>("chats", ChatSchema).filter(({ value }) => value.trained_task_id === id);
 };
 const put = (collection: string, id: string, value: object) =>
-  daemon.context.records.put(collection, id, { version: 1, ...owner, ...value } as JsonValue);
+  daemon.context.records.put(collection, id, { version: 1, ...owner, ...value });
 
 async function textsIn(session_id: string): Promise<string> {
   const { events } = (await call("events", { session_id })) as { events: SessionEvent[] };

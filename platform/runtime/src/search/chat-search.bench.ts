@@ -1,7 +1,6 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, bench, vi } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { insertEvents, insertSession } from "../daemon/testing";
@@ -37,7 +36,7 @@ database.transaction(() => {
       session_ids: [id],
       active_session_id: id,
       first_message: message(chat),
-    } as JsonValue);
+    });
   }
 })();
 const find = (query: string, project_id?: string) =>

@@ -4,7 +4,6 @@ import type { Chat } from "@mivo/shared/records/chat";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { readCoworkerMessage } from "@mivo/shared/runtime/protocol/coworker-message";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
-import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, expect, it, vi } from "vitest";
 import { connectClient, readEvents, startTestDaemon } from "../daemon/testing";
 
@@ -125,7 +124,7 @@ it("has a teammate join a thread to whom a coworker writes there, once", async (
 it("holds a helper, and its helper, to the limits of the coworker that they work for", async () => {
   const policy = LimitPolicySchema.parse({ commands: ["touch"] });
   const limit = { version: 1, ...owner, coworker_id: "limits-Ana", project_id: null, text: "Touch nothing" };
-  daemon.context.records.put("hard_limits", "touch", { ...limit, mode: "enforced", policy } as JsonValue);
+  daemon.context.records.put("hard_limits", "touch", { ...limit, mode: "enforced", policy });
   const ana = await coworkerIn("limits", "Ana", "delegate delegate run touch made.txt");
   await vi.waitFor(async () => {
     const listed = await call("runtime_admin", { action: "sessions" });

@@ -1,7 +1,6 @@
 import { join } from "node:path";
 import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
 import { DEFAULT_SETTINGS } from "@mivo/shared/records/settings";
-import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { changeCondition } from "../../../ai-apps/src/condition";
 import { startTestDaemon } from "../daemon/testing";
@@ -20,7 +19,7 @@ beforeAll(async () => {
 beforeEach(() => prefer({}));
 
 const put = (collection: string, id: string, value: object) =>
-  daemon.context.records.put(collection, id, { ...value, ...owner } as JsonValue);
+  daemon.context.records.put(collection, id, { ...value, ...owner });
 const prefer = (settings: object) => put("settings", app_scope, { ...DEFAULT_SETTINGS, ...settings });
 const chatOf = (id: string): Chat => ChatSchema.parse(daemon.context.records.get("chats", id)?.value);
 const eventsOf = (id: string) => daemon.context.sessions.eventsAfter(id, 0);
