@@ -1,4 +1,4 @@
-import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
+import { sentWords } from "@mivo/shared/runtime/protocol/message-words";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { currentRuntime } from "../../stores/current-runtime";
@@ -52,7 +52,7 @@ export function heldSendNowKey(queued: readonly QueuedMessage[], canInterrupt: b
   const first = queued.find(({ delivery }) => delivery !== undefined);
   if (!canInterrupt || !first?.delivery) return null;
   const { text, personText, delivery, attachments = [] } = first;
-  const hasDocuments = personText !== undefined && matchMessageMarkers(text, [], personText) !== null;
+  const hasDocuments = sentWords({ text, person_text: personText }).targets.length > 0;
   const waitsForTurn = delivery.state === "held" && delivery.reason === "waiting_for_turn_end";
   return waitsForTurn && text !== "" && attachments.length === 0 && !hasDocuments ? delivery.key : null;
 }

@@ -3,7 +3,7 @@ import { instructionText } from "@mivo/shared/i18n/messages/instructions";
 import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { cutSessionTitle, SESSION_TITLE_MAX } from "@mivo/shared/runtime/protocol/ids";
-import { messageBody, withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
+import { shownText } from "@mivo/shared/runtime/protocol/message-words";
 import { getTextLocale } from "../../i18n/store";
 import { onAppDataReset } from "../../stores/lifecycle";
 import { saveRecord } from "../../stores/record-write";
@@ -19,7 +19,7 @@ type ChatRow = RecordRow<"chats">;
 export const isTrainingChat = ({ training }: Pick<Chat, "training">): boolean =>
   training === "interview" || training === "teach";
 
-const titleFrom = (message: string): string => cutSessionTitle(withoutReplyLanguage(messageBody(message)));
+const titleFrom = (message: string): string => cutSessionTitle(shownText(message));
 
 /** What a chat is called by its first message, until it has a better title. */
 export const defaultChatTitle = (firstMessage: string): string =>

@@ -1,8 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { openingAuthorOf } from "@mivo/shared/runtime/protocol/message-author";
-import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
-import { shownText } from "@mivo/shared/runtime/protocol/message-words";
-import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
+import { sentWords, shownText } from "@mivo/shared/runtime/protocol/message-words";
 import { useMemo } from "react";
 import type { MessageAttachments } from "../transcript/model/model";
 
@@ -39,10 +37,9 @@ export function chatFirstMessage(chat: FirstMessageFields | null | undefined): F
 
 function shownFirstMessage(chat: FirstMessageFields) {
   const { pending_first_message, pending_first_attachments: uploads = [], first_message } = chat;
-  const pending = messageBody(pending_first_message ?? "");
-  const shared = matchMessageMarkers(pending, [], first_message ?? "");
-  if (shared) {
-    const { text, targets } = shared;
+  const pending = shownText(pending_first_message ?? "");
+  const { text, targets } = sentWords({ text: pending, person_text: first_message ?? "" });
+  if (targets.length > 0) {
     // The record does not say which name is whose, unless every one is an upload's.
     const areUploads = uploads.length === targets.length;
     const firstAttachments = uploads.map((upload, index) => ({

@@ -1,6 +1,6 @@
 import { requestOfInsteadKey } from "@mivo/shared/runtime/protocol/ids";
 import { isInstruction } from "@mivo/shared/runtime/protocol/message-author";
-import { isLimitContextMessage, withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
+import { isLimitContextMessage } from "@mivo/shared/runtime/protocol/message-markers";
 import { shownText } from "@mivo/shared/runtime/protocol/message-words";
 import type { PendingSend } from "@mivo/shared/runtime/protocol/status";
 import type { OutgoingEntry } from "../../../stores/send-queue";
@@ -222,7 +222,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
 function queuedEntry({ id, message: { text, personText, uploads }, pending }: OutgoingEntry): QueuedMessage {
   return {
     id,
-    text: withoutReplyLanguage(text),
+    text: shownText(text),
     ...(personText !== undefined && { personText }),
     ...(uploads?.length && { attachments: uploads }),
     ...(pending !== undefined && { pending }),

@@ -1,6 +1,5 @@
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { messageBody, withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
-import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
+import { sentWords, shownText } from "@mivo/shared/runtime/protocol/message-words";
 import type { OutgoingEntry } from "../../../stores/send-queue";
 import type { TurnUserMessage, UserMessageEvent } from "./model";
 import type { SessionReading } from "./turns";
@@ -18,10 +17,9 @@ export function firstRelayedMessage(events: Iterable<SessionEvent>): UserMessage
 
 /** Whether a message of the person came with files or documents. */
 export function bringsAttachments({ payload }: UserMessageEvent): boolean {
-  const { text, attachments, person_text, sender_session_id } = payload;
+  const { attachments, sender_session_id } = payload;
   if (sender_session_id) return false;
-  if (attachments && attachments.length > 0) return true;
-  return person_text !== undefined && matchMessageMarkers(messageBody(text), [], person_text) !== null;
+  return (attachments?.length ?? 0) > 0 || sentWords(payload).targets.length > 0;
 }
 
 /** The messages of a send queue as the transcript shows them, each once and none that Mivo itself wrote. */
@@ -56,7 +54,7 @@ export function outgoingUserMessage({ id, message, queued }: OutgoingEntry): Tur
   const { key, text, personText, author, uploads, limitChange } = message;
   return {
     id,
-    text: withoutReplyLanguage(text),
+    text: shownText(text),
     author,
     ...(personText !== undefined && { personText }),
     ...(uploads?.length && { attachments: uploads }),

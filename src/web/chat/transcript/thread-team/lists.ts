@@ -1,6 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { authorOf, isInstruction } from "@mivo/shared/runtime/protocol/message-author";
-import { stripMessageMarkers } from "@mivo/shared/runtime/protocol/message-markers";
+import { shownText } from "@mivo/shared/runtime/protocol/message-words";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { I18n } from "../../../i18n/use-i18n";
@@ -168,7 +168,7 @@ export function addressedMessages(
           return {
             at: event.at,
             key: key ?? `${sessionId}:${event.seq}`,
-            text: stripMessageMarkers(text).message,
+            text: shownText(text),
             ...(person_text !== undefined && { personText: person_text }),
             ...(attachments && { attachments }),
             ...(key !== undefined &&
