@@ -96,6 +96,7 @@ const progressOf = (activeId: string, status: SessionStatus | undefined, state: 
   pending: Boolean(status?.pending_permission ?? status?.pending_question),
   lastEventAt: latest(status?.last_event_at, digestOf(activeId, getSessionEvents(activeId)).lastAt),
   lastError: lastErrorOf(activeId),
+  afterLimit: status?.after_limit,
 });
 
 /** Where the Runtime is elsewhere, no history is listed: what is known of the chats stands in for it. */

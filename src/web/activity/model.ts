@@ -1,5 +1,6 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { sessionIdTime } from "@mivo/shared/runtime/protocol/ids";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { PERSONAL_GROUP_ID } from "@mivo/shared/runtime/protocol/tools/chats";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
@@ -61,6 +62,7 @@ export interface ActivitySession {
   readonly endedAt: number | null;
   readonly lastEventAt: number | null;
   readonly lastError?: string | undefined;
+  readonly afterLimit?: SessionStatus["after_limit"];
   /** It failed, and why has not been read yet. */
   readonly unexplained?: boolean;
 }
@@ -147,7 +149,7 @@ const ARCHIVED_BADGE: ActivityBadge = { state: "archived", key: "status.archived
 
 const badgeOf = (session: ActivitySession | null): ActivityBadge | null =>
   session && !session.unexplained
-    ? sessionStatusBadge(session.state, session.pending, session.lastError)
+    ? sessionStatusBadge(session.state, session.pending, session.lastError, session.afterLimit)
     : null;
 
 export function matchesActivityFilters(

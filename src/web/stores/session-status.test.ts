@@ -25,11 +25,16 @@ it.each([
   ["failed", false, false, false, "status.stopped", "stopped"],
   ["dead", false, false, false, "status.paused", "paused"],
   ["done", true, false, false, "status.done", null],
+  ["done", false, false, false, "status.paused", null, "resumes"],
+  ["done", false, false, false, "status.stopped", null, "waits"],
 ] as const)(
   "describes a session that is %s (needs the person: %s, archived: %s, by restart: %s)",
   (...row) => {
-    const [state, needsPerson, archived, byRestart, key, resume] = row;
-    expect(sessionStatusDescriptor(state, needsPerson, archived, byRestart)).toMatchObject({ key, resume });
+    const [state, needsPerson, archived, byRestart, key, resume, afterLimit] = row;
+    expect(sessionStatusDescriptor(state, needsPerson, archived, byRestart, afterLimit)).toMatchObject({
+      key,
+      resume,
+    });
   },
 );
 

@@ -2,7 +2,7 @@ import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/prot
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/protocol/error-codes";
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { isRestartMessage } from "@mivo/shared/runtime/session-work";
+import { isRestartMessage, WORK_AFTER_LIMIT } from "@mivo/shared/runtime/session-work";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { EventLog } from "./event-log";
 import { beginsTurn, settlesMessage } from "./turn-ends";
@@ -36,15 +36,23 @@ const BY_STATE: Readonly<Record<SessionState, StatusDescriptor>> = {
   dead: PAUSED,
 };
 
+// The composer takes messages as usual.
+const AFTER_LIMIT = {
+  paused: describe("status.paused", "neutral"),
+  stopped: describe("status.stopped", "stopped"),
+};
+
 export function sessionStatusDescriptor(
   state: SessionState,
   needsPerson: boolean,
   archived: boolean,
   byRestart: boolean,
+  afterLimit?: SessionStatus["after_limit"],
 ): StatusDescriptor {
   if (archived) return ARCHIVED;
   if (state === "running" && needsPerson) return NEEDS_YOU;
   if (state === "failed" && byRestart) return PAUSED;
+  if (state === "done" && afterLimit) return AFTER_LIMIT[WORK_AFTER_LIMIT[afterLimit]];
   return BY_STATE[state];
 }
 

@@ -1,5 +1,6 @@
 import type { SessionState } from "./protocol/enums";
 import type { ContinuationProgress } from "./protocol/events";
+import type { SessionStatus } from "./protocol/status";
 
 const AT_WORK: Readonly<Record<SessionState, boolean>> = {
   running: true,
@@ -41,18 +42,26 @@ export const isRestartMessage = (message: string | undefined): boolean => messag
 export const isStoppedFailure = (state: SessionState, lastErrorMessage: string | undefined): boolean =>
   state === "failed" && !isRestartMessage(lastErrorMessage);
 
+/** Work that a usage limit cut off is not done, though its session takes messages. */
+export const WORK_AFTER_LIMIT = {
+  resumes: "paused",
+  waits: "stopped",
+} as const satisfies Readonly<Record<NonNullable<SessionStatus["after_limit"]>, SessionStatusState>>;
+
 /** `waits`: it asks the person; `lastError`: the message of its last error. */
 export function sessionStatusState(
   state: SessionState,
   waits: boolean,
   lastError: string | undefined,
+  afterLimit: SessionStatus["after_limit"],
 ): SessionStatusState {
   switch (state) {
     case "running":
       return waits ? "needsYou" : "working";
     case "done":
+      return afterLimit ? WORK_AFTER_LIMIT[afterLimit] : "done";
     case "cancelled":
-      return state;
+      return "cancelled";
     case "stalled":
       return "notResponding";
     case "detached":

@@ -74,9 +74,14 @@ export function createChatRows({ database, sessions }: Pick<RuntimeContext, "dat
     stateOf({ archived, active_session_id: id }: ChatRow): SessionStatusState | "archived" | null {
       const state = sql.work.get(id)?.state;
       if (archived || state === undefined) return archived ? "archived" : null;
-      const status = state === "running" ? sessions.status(id) : null;
+      const status = state === "running" || state === "done" ? sessions.status(id) : null;
       const waits = Boolean(status?.pending_permission ?? status?.pending_question);
-      return sessionStatusState(state, waits, state === "failed" ? sql.lastError.get(id) : undefined);
+      return sessionStatusState(
+        state,
+        waits,
+        state === "failed" ? sql.lastError.get(id) : undefined,
+        status?.after_limit,
+      );
     },
   };
 }

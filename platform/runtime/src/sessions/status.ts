@@ -15,7 +15,8 @@ export function describeSession(
     computerUse,
     connectors,
     continuations,
-  }: Pick<RuntimeContext, "computerUse" | "connectors" | "continuations">,
+    limitResumes,
+  }: Pick<RuntimeContext, "computerUse" | "connectors" | "continuations" | "limitResumes">,
   store: SessionStore,
   row: SessionRow,
   live: LiveSession | undefined,
@@ -28,6 +29,10 @@ export function describeSession(
   const report = connectors.reportOf(id);
   const setup = connectors.setupOf(id);
   const reviewed = store.reviewedChatOf(id);
+  const held = store.held(id);
+  const waitsForQuota = held.some(({ isFirst }) => isFirst);
+  const isLimited = row.state === "done" && (waitsForQuota || store.wasLimited(id));
+  const resumes = waitsForQuota || limitResumes.resumes(id);
   return {
     session_id: id,
     state: row.state,
@@ -52,18 +57,16 @@ export function describeSession(
     pending_question: live?.question() ?? null,
     ...(app.success ? { steering: AI_APPS[app.data].steering } : {}),
     // What the person wants instead of a refused call waits beside a full queue.
-    pending: store
-      .held(id)
-      .slice(0, MAX_HELD)
-      .map(
-        ({ key, accepted_at, state }): PendingSend => ({
-          key,
-          accepted_at,
-          state: "held",
-          reason: state === "stopped" ? "waiting_for_send" : (live?.heldReason() ?? "waiting_for_start"),
-        }),
-      ),
+    pending: held.slice(0, MAX_HELD).map(
+      ({ key, accepted_at, state }): PendingSend => ({
+        key,
+        accepted_at,
+        state: "held",
+        reason: state === "stopped" ? "waiting_for_send" : (live?.heldReason() ?? "waiting_for_start"),
+      }),
+    ),
     ...continuations.describe(id),
+    ...(isLimited ? { after_limit: resumes ? "resumes" : "waits" } : {}),
     ...(usage ? { usage } : {}),
     ...(isAtWork(row.state) && computerUse.isUsedBy(id) ? { uses_computer: true } : {}),
     ...(setup ? { connector_setup: setup } : {}),

@@ -145,6 +145,13 @@ export function createSessionStore(database: Database, now: () => number) {
     lastFailure: database.prepare<[string], EventRow>(
       `SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND type = 'error' ORDER BY seq DESC LIMIT 1`,
     ),
+    lastEnd: database
+      .prepare<[string], NormalisedEvent["type"]>(
+        `SELECT type FROM events WHERE session_id = ?
+           AND type IN ('user_message', 'done', 'error', 'interrupted', 'login_required', 'rate_limited')
+         ORDER BY seq DESC LIMIT 1`,
+      )
+      .pluck(),
     lastToolsCode: database.prepare<[string, string, string], { code: string }>(
       `SELECT payload_json ->> '$.code' AS code FROM events WHERE session_id = ? AND type = 'warning'
          AND payload_json ->> '$.code' IN (?, ?) ORDER BY seq DESC LIMIT 1`,
@@ -264,6 +271,9 @@ export function createSessionStore(database: Database, now: () => number) {
       const event = row && readEvent(id, row);
       return event?.type === "error" ? event : null;
     },
+
+    /** Whether a usage limit of its AI app ended the last turn. */
+    wasLimited: (id: string): boolean => sql.lastEnd.get(id) === "rate_limited",
 
     /** Whether the session was told last that its AI app has to go without Mivo's tools. */
     lacksTools: (id: string): boolean =>

@@ -41,10 +41,17 @@ it("asks the coworker to carry on once the limit of its AI app has ended, if the
   prefer({ engines: ["claude"], continue_after_limits: false });
   const id = await begin("say the first half\nlimit 60 minutes", "rate_limited");
   const look = () => daemon.context.limitResumes.look();
+  const afterLimit = () => daemon.context.sessions.status(id)?.after_limit;
   await look();
+  expect(afterLimit()).toBe("waits");
+  prefer({ engines: ["claude"] });
+  await look();
+  expect(afterLimit()).toBe("resumes");
+  prefer({ engines: ["claude"], continue_after_limits: false });
   now += 2 * HOUR;
   await look();
   expect(messagesIn(id)).toHaveLength(1);
+  expect(afterLimit()).toBe("waits");
 
   put("chats", id, { ...chatOf(id), continue_after_limits: true });
   const looking = look();
@@ -54,6 +61,7 @@ it("asks the coworker to carry on once the limit of its AI app has ended, if the
   await vi.waitFor(() => expect(eventsOf(id).at(-1)?.type).toBe("done"));
   const [, request, ...others] = messagesIn(id);
   expect(others).toEqual([]);
+  expect(afterLimit()).toBeUndefined();
   expect(chatOf(id)).toMatchObject({ limit_resume_keys: [request?.key], title: "Renamed meanwhile" });
 });
 

@@ -26,6 +26,8 @@ export interface LimitResumes {
   stop(): void;
   /** Sees to the chats that can go on by now; rejects never. */
   look(): Promise<void>;
+  /** Whether the work that a usage limit ended in the session is going to go on by itself, as far as is known. */
+  resumes(session: string): boolean;
 }
 
 const LOOK_MS = 10_000;
@@ -58,13 +60,18 @@ function limitedTurn(events: readonly SessionEvent[]): Pick<Stopped, "limit" | "
 export function createLimitResumes(context: RuntimeContext): LimitResumes {
   const { database, records, notices, now, log } = context;
   const store = createSessionStore(database, now);
-  const recentlyLimited = database
-    .prepare<[number], string>(
-      "SELECT DISTINCT session_id FROM events WHERE type = 'rate_limited' AND at > ?",
-    )
-    .pluck();
+  /** With its latest limit, as SQLite gives the row that has the maximum. */
+  const recentlyLimited = database.prepare<
+    [number],
+    { readonly session: string; readonly resets_at: number | null }
+  >(
+    `SELECT session_id AS session, max(at), payload_json ->> '$.resets_at' AS resets_at
+     FROM events WHERE type = 'rate_limited' AND at > ? GROUP BY session_id`,
+  );
   /** Sessions whose work may have to go on. */
   const candidates = new Set<string>();
+  /** Those whose work is going to go on by itself. */
+  const resuming = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
   let stopListening = () => {};
   let looking: Promise<void> | null = null;
@@ -86,21 +93,39 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     return { status, chatId, chat, ...found };
   }
 
+  const settingsOf = (session: string) => records.read("settings", store.scopeOf(session) ?? "")?.value;
+
+  const isWanted = (session: string, chat: Chat | null | undefined): boolean =>
+    (settingsOf(session)?.continue_after_limits ?? true) || chat?.continue_after_limits === true;
+
+  /** Tells whether the work is going to go on by itself. */
+  function foretell(session: string, resumes: boolean): void {
+    if (isStopped || resuming.has(session) === resumes) return;
+    if (resumes) resuming.add(session);
+    else resuming.delete(session);
+    const status = context.sessions.status(session);
+    if (status) notices.publish({ type: "session", status });
+  }
+
+  function giveUp(session: string): void {
+    candidates.delete(session);
+    foretell(session, false);
+  }
+
   async function resume(session: string): Promise<void> {
     const work = stoppedWork(session);
-    if (!work) return void candidates.delete(session);
+    if (!work) return giveUp(session);
     const { status, chat, limit } = work;
     const scope = store.scopeOf(session);
-    const settings = records.read("settings", scope ?? "")?.value;
     // The person may want it later.
-    if (!(settings?.continue_after_limits ?? true) && !chat.continue_after_limits) return;
-    if (chat.pending_continuation !== null || status.continuation?.phase === "failed") return;
+    if (!isWanted(session, chat) || status.continuation?.phase === "failed") return foretell(session, false);
+    if (chat.pending_continuation !== null) return;
     const found = await context.harnesses.list();
     const apps = found
       .map((app) => (scope === undefined ? app : context.membership.describe(scope, app)))
       .filter(({ id, added }) => id === status.harness || added !== false);
     const { resets_at } = limit.payload;
-    const allowed = hasMoved(work) ? [status.harness] : (settings?.engines ?? null);
+    const allowed = hasMoved(work) ? [status.harness] : (settingsOf(session)?.engines ?? null);
     const own = soonestAvailableEngine(status.harness, resets_at, apps, [status.harness]);
     const next =
       own !== null && own.at <= now()
@@ -108,7 +133,9 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
         : soonestAvailableEngine(status.harness, resets_at, apps, allowed);
     // While the AI apps were asked, a turn may have begun, and others may have changed the chat.
     const still = stoppedWork(session);
-    if (isStopped || !next || next.at > now() || still?.limit.seq !== limit.seq) return;
+    if (isStopped || still?.limit.seq !== limit.seq) return;
+    foretell(session, next !== null);
+    if (!next || next.at > now()) return;
     if (next.engine === status.harness) await carryOn(still);
     else {
       // One may turn out to be signed out: then the next one gets it.
@@ -179,7 +206,7 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     for (const session of [...candidates]) {
       if (isStopped) return;
       await resume(session).catch((error: unknown) => {
-        candidates.delete(session);
+        giveUp(session);
         const details = { session_id: session, error: errorText(error) };
         log("warn", "A chat could not go on after a usage limit", details);
       });
@@ -196,6 +223,7 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
   function take(notice: Notice): void {
     if (notice.type === "event" && notice.event.type === "rate_limited") {
       candidates.add(notice.session_id);
+      resuming.add(notice.session_id);
       // The session has to come to rest first.
       setImmediate(look);
     }
@@ -218,7 +246,12 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
 
   return {
     start() {
-      for (const session of recentlyLimited.all(now() - OLDEST_MS)) candidates.add(session);
+      for (const { session, resets_at } of recentlyLimited.all(now() - OLDEST_MS)) {
+        candidates.add(session);
+        const chat = records.read("chats", context.sessions.placeOf(session)?.id ?? "")?.value;
+        // The first look has the whole answer, once the application has told whose Runtime this is.
+        if (resets_at !== null && isWanted(session, chat)) resuming.add(session);
+      }
       stopListening = notices.subscribe(take);
       timer = setInterval(look, LOOK_MS);
       timer.unref();
@@ -229,5 +262,6 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
       stopListening();
     },
     look,
+    resumes: (session) => resuming.has(session),
   };
 }

@@ -24,7 +24,8 @@ export function useRunBadge(sessionId: string | null): RunBadge | null {
   const isUnreadable = useFailedHistoryReads().has(missing);
   if (!status || sessionId === null || (missing !== "" && !isUnreadable)) return null;
   const waits = Boolean(status.pending_permission ?? status.pending_question);
-  const badge = sessionStatusBadge(status.state, waits, digestOf(sessionId, events).lastError);
+  const { lastError } = digestOf(sessionId, events);
+  const badge = sessionStatusBadge(status.state, waits, lastError, status.after_limit);
   if (badge.state === "working") return { key: "skills.runs.running", tone: "working" };
   return badge.state === "stopped" ? { key: "skills.runs.failed", tone: "stopped" } : badge;
 }

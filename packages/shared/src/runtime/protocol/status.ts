@@ -70,6 +70,8 @@ export const StatusOutputSchema = z.object({
   pending: z.array(PendingSendSchema).max(16).optional(),
   continuation: ContinuationProgressSchema.nullish(),
   auto_continue: z.literal(true).optional(),
+  /** An AI app's usage limit cut the work off: it resumes by itself once that is possible, or waits for the person. */
+  after_limit: z.enum(["resumes", "waits"]).optional(),
   continued_from: z
     .strictObject({ session_id: SessionIdSchema, request_id: ContinuationRequestIdSchema })
     .nullish(),

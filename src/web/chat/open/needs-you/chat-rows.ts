@@ -74,10 +74,12 @@ export function chatNews({ id, value }: ChatViewRow, sources: ChatNewsSources): 
   const failure = status && !archived ? failureNoticeKey(status, log) : "";
   const isBeingRead = failure !== "" && !failedReads.has(failure);
   const byRestart = failure === "" && isRestartMessage(digestOf(activeId, log).lastError);
+  const badge =
+    status && sessionStatusDescriptor(status.state, false, archived, byRestart, status.after_limit);
   return {
     unread: isPersonal && watched !== id && isNew(personalChatLastActivity(value, sources)),
     unreadSessionIds: unreadSessionIds.length > 0 ? unreadSessionIds : NO_SESSIONS,
-    badge: status && !isBeingRead ? sessionStatusDescriptor(status.state, false, archived, byRestart) : null,
+    badge: badge && !isBeingRead ? badge : null,
     failure,
   };
 }

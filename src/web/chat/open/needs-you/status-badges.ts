@@ -1,4 +1,5 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { type SessionStatusState, sessionStatusState } from "@mivo/shared/runtime/session-work";
 import type { StatusDescriptor } from "../../../stores/session-status";
 
@@ -32,4 +33,5 @@ export const sessionStatusBadge = (
   state: SessionState,
   waits: boolean,
   lastError: string | undefined,
-): SessionStatusBadge => SESSION_STATUS_BADGES[sessionStatusState(state, waits, lastError)];
+  afterLimit: SessionStatus["after_limit"],
+): SessionStatusBadge => SESSION_STATUS_BADGES[sessionStatusState(state, waits, lastError, afterLimit)];
