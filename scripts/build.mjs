@@ -52,7 +52,7 @@ const TARGETS = [
   },
   {
     name: "desktop host",
-    sources: ["platform/desktop-host/src", "packages/shared"],
+    sources: ["platform/desktop-host/src", "packages"],
     result: "dist/desktop-host/desktop-host.js",
     build: () =>
       buildScripts([

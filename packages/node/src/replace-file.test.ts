@@ -2,6 +2,7 @@ import * as files from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { createFile, createFileSync } from "./create-file";
 import { renameWithRetry, replaceFile, replaceFileSync } from "./replace-file";
 
 vi.mock("node:fs/promises", { spy: true });
@@ -53,6 +54,20 @@ describe.each([
     await expect(replace(join(folder, "folder"), "new")).rejects.toThrow("rename");
     expect((await files.readdir(folder)).sort()).toEqual(["folder", "state.json"]);
   });
+});
+
+it.each([
+  ["createFile", createFile],
+  ["createFileSync", async (...given: Parameters<typeof createFileSync>) => createFileSync(...given)],
+])("%s lets one of several win, whose content stays", async (_, create) => {
+  const file = join(folder, "key");
+  const names = ["a", "b", "c"];
+  const won = await Promise.all(names.map((name) => create(file, name, { mode: 0o600 })));
+  expect(won.filter(Boolean)).toHaveLength(1);
+  expect(await files.readFile(file, "utf8")).toBe(names[won.indexOf(true)]);
+  expect((await files.stat(file)).mode & 0o777).toBe(0o600);
+  expect(await files.readdir(folder)).toEqual(["key"]);
+  await expect(create(join(folder, "missing/key"), "a")).rejects.toThrow("ENOENT");
 });
 
 describe("a rename to a file that another program holds", () => {

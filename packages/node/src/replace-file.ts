@@ -1,20 +1,10 @@
-import { randomUUID } from "node:crypto";
-import {
-  closeSync,
-  fchmodSync,
-  fstatSync,
-  fsyncSync,
-  openSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { open, rename, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { renameSync } from "node:fs";
+import { rename } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
+import { withReadyFile, withReadyFileSync } from "./ready-file";
 
 // Replaces a file in one step: whoever reads it sees the old content or the new, never a mixture, also after a power
-// cut. Whatever goes wrong, the old file stays as it is and nothing is left beside it.
+// cut. Whatever goes wrong, the old file stays as it is.
 
 interface ReplaceOptions<Answer> {
   /** Permissions of the new file. */
@@ -28,70 +18,30 @@ interface AsyncReplaceOptions extends ReplaceOptions<boolean | Promise<boolean>>
   readonly signal?: AbortSignal | undefined;
 }
 
-/** In the same folder, since only within one disk a file can take another's place. */
-const nameBeside = (file: string): string => join(dirname(file), `.${randomUUID()}.tmp`);
-
-/** Whether the new file lacks permissions that it should have: the process may have been told to withhold some. */
-const lacks = (mode: number | undefined, given: number): mode is number =>
-  mode !== undefined && (mode & ~given & 0o777) !== 0;
-
 /** Gives whether the file was replaced, which only `mayReplace` can prevent. */
-export async function replaceFile(
+export const replaceFile = (
   file: string,
   content: string | Uint8Array,
   { mode, mayReplace, signal }: AsyncReplaceOptions = {},
-): Promise<boolean> {
-  const ready = nameBeside(file);
-  try {
-    const handle = await open(ready, "wx", mode);
-    try {
-      await handle.writeFile(content);
-      if (lacks(mode, (await handle.stat()).mode)) await handle.chmod(mode);
-      // The name could otherwise stand for a file without its content.
-      await handle.sync();
-    } finally {
-      await handle.close();
-    }
+): Promise<boolean> =>
+  withReadyFile(file, content, mode, async (ready) => {
     const isWanted = (await mayReplace?.(ready)) ?? true;
     signal?.throwIfAborted();
     if (isWanted) await renameWithRetry(ready, file, signal);
-    else await rm(ready);
     return isWanted;
-  } catch (error) {
-    await rm(ready, { force: true }).catch(() => {});
-    throw error;
-  }
-}
+  });
 
 /** The same for what has to be on the disk before the call returns. */
-export function replaceFileSync(
+export const replaceFileSync = (
   file: string,
   content: string | Uint8Array,
   { mode, mayReplace }: ReplaceOptions<boolean> = {},
-): boolean {
-  const ready = nameBeside(file);
-  try {
-    const handle = openSync(ready, "wx", mode);
-    try {
-      writeFileSync(handle, content);
-      if (lacks(mode, fstatSync(handle).mode)) fchmodSync(handle, mode);
-      fsyncSync(handle);
-    } finally {
-      closeSync(handle);
-    }
+): boolean =>
+  withReadyFileSync(file, content, mode, (ready) => {
     const isWanted = mayReplace?.(ready) ?? true;
     if (isWanted) renameSyncWithRetry(ready, file);
-    else rmSync(ready);
     return isWanted;
-  } catch (error) {
-    try {
-      rmSync(ready, { force: true });
-    } catch {
-      // What went wrong first is what counts.
-    }
-    throw error;
-  }
-}
+  });
 
 const RENAME_RETRY_DELAYS_MS = [10, 20, 40, 80, 160, 320, 370];
 

@@ -1,8 +1,10 @@
-import { randomBytes, randomUUID } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { constants } from "node:fs";
-import { link, lstat, mkdir, open, rename, rm, writeFile } from "node:fs/promises";
+import { lstat, mkdir, open } from "node:fs/promises";
 import { join } from "node:path";
-import { isAlreadyExistsError, isMissingFileError } from "../process/errors";
+import { createFile } from "@mivo/node/create-file";
+import { replaceFile } from "@mivo/node/replace-file";
+import { isMissingFileError } from "../process/errors";
 
 // The key with which the main process proves to the Runtime that a person chose a folder here.
 
@@ -48,15 +50,7 @@ export async function ensureGrantKey(directory: string): Promise<Buffer> {
     if (!isReplaced && !isMissingFileError(error)) throw error;
   }
   await mkdir(directory, { recursive: true, mode: 0o700 });
-  const fresh = join(directory, randomUUID());
-  try {
-    await writeFile(fresh, randomBytes(KEY_BYTES), { flag: "wx", mode: 0o600 });
-    if (isReplaced) await rename(fresh, path);
-    else await link(fresh, path);
-  } catch (error) {
-    if (!isAlreadyExistsError(error)) throw error;
-  } finally {
-    await rm(fresh, { force: true });
-  }
+  const place = isReplaced ? replaceFile : createFile;
+  await place(path, randomBytes(KEY_BYTES), { mode: 0o600 });
   return readGrantKey(path);
 }

@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { createFileSync } from "@mivo/node/create-file";
 import type { HostSafeStorage } from "../../../../src/main/host";
 
 const VECTOR_BYTES = 12;
@@ -40,11 +41,9 @@ export function createSafeStorage(keyFile: string): HostSafeStorage {
 }
 
 function readOrCreateKey(path: string): Buffer {
-  try {
+  if (!existsSync(path)) {
     mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(path, randomBytes(32), { flag: "wx", mode: 0o600 });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+    createFileSync(path, randomBytes(32), { mode: 0o600 });
   }
   return readFileSync(path);
 }

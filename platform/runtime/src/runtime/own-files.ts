@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { createFileSync } from "@mivo/node/create-file";
 
 /** Reads a file that is made once and never changes. Of two programs that make it at once, one wins for both. */
 export function readOrMake(directory: string, name: string, make: () => Buffer): Buffer {
@@ -11,15 +12,7 @@ export function readOrMake(directory: string, name: string, make: () => Buffer):
     if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
   }
   mkdirSync(directory, { recursive: true, mode: 0o700 });
-  const temporary = `${file}.${randomUUID()}.tmp`;
-  try {
-    writeFileSync(temporary, make(), { flag: "wx", mode: 0o600, flush: true });
-    linkSync(temporary, file);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
-  } finally {
-    rmSync(temporary, { force: true });
-  }
+  createFileSync(file, make(), { mode: 0o600 });
   return readFileSync(file);
 }
 
