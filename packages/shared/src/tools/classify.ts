@@ -1,4 +1,5 @@
 import { readToolInputFields } from "./input";
+import { RUNTIME_TOOL_STEPS } from "./runtime-steps";
 import {
   CLAUDE_AI_PREFIX,
   COMPUTER_ACTIONS,
@@ -11,7 +12,6 @@ import {
   type McpItem,
   QUIET_TOOLS,
   RUNTIME_SERVER,
-  RUNTIME_TOOL_STEPS,
   type RuntimeToolStep,
   TOOL_KINDS_BY_ENGINE,
   type ToolKind,

@@ -133,32 +133,6 @@ export const COMPUTER_ACTIONS: ReadonlySet<string> = new Set([
 /** The Runtime's own MCP server, as the AI apps name it. */
 export const RUNTIME_SERVER = "mivo_runtime";
 
-/** What a coworker does with the Runtime's tools; the others are "other". */
-export const RUNTIME_TOOL_STEPS: ReadonlyMap<string, RuntimeToolStep> = new Map<string, RuntimeToolStep>([
-  ["spawn", "started"],
-  ...each("messaged", ["send", "post"]),
-  ...each("checkedApps", ["list_harnesses", "list_supported_models"]),
-  ...each("readUpdate", ["read_message", "inbox", "events"]),
-  ["status", "checked"],
-  ["cancel", "stopped"],
-  ...each("proposed", [
-    "propose_project",
-    "propose_teammate",
-    "propose_teammate_change",
-    "propose_task",
-    "propose_limit_changes",
-    "request_limit_removal",
-  ]),
-  ...each("askedMivo", [
-    "save_trained_task",
-    "state_get",
-    "state_list",
-    "state_set",
-    "request_file",
-    "type_secret",
-  ]),
-]);
-
 /** What the first word of an MCP tool's name says; the other words say "use". */
 export const MCP_ACTION_VERBS: ReadonlyMap<string, McpAction> = new Map<string, McpAction>([
   ...each("search", ["search", "find", "query", "list", "lookup"]),

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { projectSchedule, replaceProjectSchedule } from "@mivo/shared/records/task-schedules";
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
-import type { SavedTask, SaveTaskRequest } from "@mivo/shared/runtime/protocol/tools/tasks";
+import type { SavedTask, SaveTaskRequest } from "@mivo/shared/runtime/protocol/tools/coworkers";
 import type { RuntimeContext } from "../context";
 import { isWithin } from "../folders/work-folders";
 import { realPath } from "../permissions/real-path";

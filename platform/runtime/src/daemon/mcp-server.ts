@@ -36,9 +36,9 @@ export interface McpServer {
 }
 
 const AUDIENCES = {
-  own_app: ["everyone", "app", "own_app"],
-  app: ["everyone", "app"],
-  coworker: ["everyone", "coworker"],
+  own_app: ["app", "own_app"],
+  app: ["app"],
+  coworker: ["coworker"],
 } as const satisfies Record<string, readonly ToolAudience[]>;
 
 function kindOf({ session, isElsewhere }: Caller): keyof typeof AUDIENCES {

@@ -83,15 +83,6 @@ export const attachmentHandlers = serveTools(attachmentTools, {
       },
     },
   },
-  request_file: {
-    description:
-      "Asks the person for a file that you cannot open where it lies; end your turn then, it comes with their next message",
-    audience: "coworker",
-    run({ name }, { context, session }) {
-      context.sessions.requestFile(session ?? refuse("forbidden", "Only a coworker asks for files"), name);
-      return {};
-    },
-  },
   attachment_selection: {
     read: {
       description: "The uploads that belong to a draft",

@@ -1,6 +1,5 @@
 import { computerUseTools } from "@mivo/shared/runtime/protocol/tools/computer-use";
 import type { RuntimeContext } from "../context";
-import { refuse } from "../refusal";
 import { serveTools } from "./tool";
 
 /** The computer use of this Runtime, for the main process that proves itself. */
@@ -67,19 +66,6 @@ export const computerUseHandlers = serveTools(computerUseTools, {
       run: ({ proof, ticket, allowed }, { context }) => ({
         allowed: provenHost(context, proof).answerBrowser(ticket, allowed),
       }),
-    },
-  },
-  type_secret: {
-    description:
-      'Types a saved sign-in password of this project into the password field that has the focus, without showing it to you. "typed": go on with the sign-in; "not_a_password_field": choose the field first, or use autofill',
-    audience: "coworker",
-    async run({ name }, { context, session }) {
-      const project = session === null ? null : context.sessions.placeOf(session)?.project_id;
-      if (session === null || !project) return refuse("forbidden", "Only a project has saved passwords");
-      const password = await context.projectSecrets.password(project, name);
-      if (password === null)
-        return refuse("invalid_params", "The project has no such password", { field: "name" });
-      return { result: await context.computerUse.typeSecret(session, password) };
     },
   },
 });

@@ -5,6 +5,7 @@ import { chatHandlers } from "./chats";
 import { computerUseHandlers } from "./computer-use";
 import { connectorHandlers } from "./connectors";
 import { continuationHandlers } from "./continuation";
+import { coworkerHandlers } from "./coworkers";
 import { fileHandlers } from "./files";
 import { folderHandlers } from "./folders";
 import { harnessAccountHandlers } from "./harness-accounts";
@@ -18,10 +19,8 @@ import { proposalHandlers } from "./proposals";
 import { recordHandlers } from "./records";
 import { sessionHandlers } from "./sessions";
 import { sharedCoworkerHandlers } from "./shared-coworkers";
-import { stateHandlers } from "./state";
 import { syncHandlers } from "./sync";
 import { taskHandlers } from "./tasks";
-import { teamHandlers } from "./team";
 import type { Tool } from "./tool";
 
 /** Every tool that the Runtime offers. */
@@ -33,9 +32,8 @@ export const TOOLS: readonly Tool[] = [
   ...lifecycleHandlers,
   ...continuationHandlers,
   ...changeChatHandlers,
-  ...teamHandlers,
+  ...coworkerHandlers,
   ...proposalHandlers,
-  ...stateHandlers,
   ...needsYouHandlers,
   ...taskHandlers,
   ...harnessHandlers,

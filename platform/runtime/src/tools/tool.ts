@@ -1,17 +1,25 @@
-import type { RuntimeTool, ToolAnswer, ToolInput } from "@mivo/shared/runtime/protocol/tools/define";
+import type {
+  CoworkerTool,
+  RuntimeTool,
+  ToolAnswer,
+  ToolInput,
+} from "@mivo/shared/runtime/protocol/tools/define";
 import type { z } from "zod";
 import type { RuntimeContext } from "../context";
 
-/** Who may call a tool: the application, only where it runs on this computer, a coworker in its session, or everyone. */
-export type ToolAudience = "app" | "own_app" | "coworker" | "everyone";
+/** Who may call a tool: the application, only where it runs on this computer, or a coworker in its session. */
+export type ToolAudience = "app" | "own_app" | "coworker";
 
 export interface ToolCall {
   readonly context: RuntimeContext;
-  /** The session of the coworker that calls; null when the application does. */
-  readonly session: string | null;
   /** Aborts when the caller gives up. */
   readonly signal: AbortSignal;
   readonly client: ToolClient;
+}
+
+export interface CoworkerCall extends ToolCall {
+  /** The session of the coworker that calls. */
+  readonly session: string;
 }
 
 /** The program at the other end of the connection over which a tool was called. */
@@ -22,22 +30,27 @@ interface ToolClient {
 }
 
 /** What the Runtime does when a tool, or one action of it, is called. */
-interface Handler<Input, Answer> {
+interface Handler<Input, Answer, Call> {
   readonly description: string;
-  /** The application alone, where nothing else is said. */
-  readonly audience?: ToolAudience;
   /** Gives the structured content of the answer; refuses with `refuse`. */
-  run(input: Input, call: ToolCall): Answer | Promise<Answer>;
+  run(input: Input, call: Call): Answer | Promise<Answer>;
+}
+
+interface AppHandler<Input, Answer> extends Handler<Input, Answer, ToolCall> {
+  /** The application anywhere, where nothing else is said. */
+  readonly audience?: "own_app";
 }
 
 type HandlersOf<Tools> = {
-  readonly [Name in keyof Tools]: Tools[Name] extends RuntimeTool
-    ? Handler<ToolInput<Tools[Name]>, ToolAnswer<Tools[Name]>>
-    : HandlersOf<Tools[Name]>;
+  readonly [Name in keyof Tools]: Tools[Name] extends CoworkerTool
+    ? Handler<ToolInput<Tools[Name]>, ToolAnswer<Tools[Name]>, CoworkerCall>
+    : Tools[Name] extends RuntimeTool
+      ? AppHandler<ToolInput<Tools[Name]>, ToolAnswer<Tools[Name]>>
+      : HandlersOf<Tools[Name]>;
 };
 
 /** A tool, or one action of it, as it is served. */
-export interface Tool extends Handler<unknown, object> {
+export interface Tool extends Handler<unknown, object, ToolCall & { readonly session: string | null }> {
   readonly name: string;
   readonly action?: string;
   readonly audience: ToolAudience;
@@ -47,8 +60,8 @@ export interface Tool extends Handler<unknown, object> {
 /** Serves the tools of a subject: each needs a handler, and the table says what that takes and gives. */
 export function serveTools<Tools extends object>(tools: Tools, handlers: HandlersOf<Tools>): readonly Tool[] {
   const served = (tool: RuntimeTool, handler: unknown): Tool => ({
-    audience: "app",
-    ...(handler as Handler<unknown, object>),
+    audience: "step" in tool ? "coworker" : "app",
+    ...(handler as Omit<Tool, "audience">),
     ...tool,
   });
   return Object.entries(tools).flatMap(([name, tool]) => {

@@ -84,11 +84,6 @@ export const attachmentTools = defineTools({
       ...read,
     },
   },
-  /** A coworker's way to ask for a file that it cannot open. */
-  request_file: {
-    input: () => z.object({ name: z.string().min(1).max(255).optional() }),
-    output: () => z.object({}),
-  },
   /** The uploads that belong to a draft. */
   attachment_selection: {
     read: { input: () => z.object(draft()), ...selection },

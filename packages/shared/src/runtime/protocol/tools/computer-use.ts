@@ -7,7 +7,6 @@ import {
   ComputerUseAcknowledgeReplySchema,
   ComputerUsePrepareReplySchema,
   ComputerUseSessionReplySchema,
-  TypeSecretResultSchema,
 } from "../../computer-use";
 import { defineTools } from "./define";
 
@@ -36,10 +35,5 @@ export const computerUseTools = defineTools({
     browser_begin: action("browser_begin", BrowserBeginReplySchema),
     browser_wait: action("browser_wait", BrowserAllowedReplySchema),
     browser_answer: action("browser_answer", BrowserAllowedReplySchema),
-  },
-  /** Types a password that the person saved, for a coworker who never sees it. */
-  type_secret: {
-    input: () => z.object({ name: z.string().min(1) }),
-    output: () => z.object({ result: TypeSecretResultSchema }),
   },
 });

@@ -1,5 +1,6 @@
 import type { z } from "zod";
 import type { HandledReport } from "../../../report/contract";
+import type { RuntimeToolStep } from "../../../tools/tables";
 import type { ReadonlyDeep } from "../../../values/readonly-deep";
 import type { SessionState } from "../enums";
 import type { RuntimeErrorCode } from "../error-codes";
@@ -63,6 +64,12 @@ export interface RuntimeTool<Input extends z.ZodObject = z.ZodObject, Output ext
   readonly output: () => Output;
 }
 
+/** A tool that coworkers have, in place of the application. */
+export interface CoworkerTool extends RuntimeTool {
+  /** What a chat says that the coworker did with it. */
+  readonly step: RuntimeToolStep;
+}
+
 type ToolOf<Entry> = Entry extends {
   readonly input: () => infer Input extends z.ZodObject;
   readonly output: () => infer Output extends z.ZodType;
@@ -83,6 +90,14 @@ export function defineTools<const Table extends Entries>(
   });
   return Object.fromEntries(tools);
 }
+
+/** The same for the tools that coworkers have. */
+export const defineCoworkerTools = <
+  const Table extends Readonly<Record<string, ToolEntry & Pick<CoworkerTool, "step">>>,
+>(
+  table: Table,
+): { readonly [Name in keyof Table]: ToolOf<Table[Name]> & Pick<CoworkerTool, "step"> } =>
+  defineTools(table) as never;
 
 const isTool = (entry: ToolEntry | Readonly<Record<string, ToolEntry>>): entry is ToolEntry =>
   typeof entry.output === "function";

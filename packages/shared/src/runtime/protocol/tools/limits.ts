@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { LimitProposalSchema } from "../../../records/limit-change";
 import { SessionIdSchema } from "../ids";
 import { LimitPolicyResultSchema } from "../tools";
 import { defineTools } from "./define";
@@ -23,19 +22,5 @@ export const limitTools = defineTools({
     input: () => z.object({ ...seenLimit, decision: z.enum(["allow", "deny"]) }),
     output: () => z.object({ ok: z.literal(true) }),
     refusalsThatAnswer: ["record_version_conflict"],
-  },
-  /** A coworker asks the person to take away a limit of the project that it works in. */
-  request_limit_removal: {
-    input: () =>
-      z.object({
-        /** The limit's text, word for word. */
-        limit: z.string().min(1),
-      }),
-    output: () => z.object({ status: z.literal("waits_for_person") }),
-  },
-  /** A coworker proposes other limits. They change once the person has saved them. */
-  propose_limit_changes: {
-    input: () => LimitProposalSchema,
-    output: () => z.object({ status: z.literal("waits_for_person") }),
   },
 });

@@ -1,17 +1,8 @@
 import { z } from "zod";
 import { LOCALES } from "../../../i18n/locales";
 import { IdSchema } from "../../../records/envelope";
-import {
-  ProjectProposalInputSchema,
-  TaskProposalInputSchema,
-  TeammateChangeProposalInputSchema,
-  TeammateProposalInputSchema,
-} from "../../../records/onboarding-proposals";
 import { RuntimeErrorCodeSchema } from "../error-codes";
 import { defineTools, type ToolAnswer, type ToolInput } from "./define";
-
-/** A proposal changes nothing: it waits on the chat's card until the person has decided. */
-const staged = () => z.object({ proposal_id: IdSchema, status: z.literal("waits_for_person") });
 
 /** The proposals that one reply made. */
 const group = { chat_id: IdSchema, session_id: IdSchema, turn: z.int().nonnegative() };
@@ -37,10 +28,6 @@ const AppProposalsReplySchema = z.object({
 const reply = () => AppProposalsReplySchema;
 
 export const proposalTools = defineTools({
-  propose_project: { input: () => ProjectProposalInputSchema, output: staged },
-  propose_teammate: { input: () => TeammateProposalInputSchema, output: staged },
-  propose_teammate_change: { input: () => TeammateChangeProposalInputSchema, output: staged },
-  propose_task: { input: () => TaskProposalInputSchema, output: staged },
   /** What the person decides about proposals. */
   app_proposals: {
     approve: {
