@@ -161,6 +161,13 @@ it("spends nothing on small talk", async () => {
   expect(reviews()).toHaveLength(before);
 });
 
+it("learns what the person wants to be remembered, though they said nothing else", async () => {
+  const chat = await begin("Manners", "Remember to be kind");
+  await isIdle(chat, 1);
+  await lookAfter(12);
+  await vi.waitFor(() => expect(file("AGENTS.md")).toContain("- Be kind"));
+});
+
 it("keeps nothing of a chat that is removed while its coworker learns from it", async () => {
   const chat = await begin("Secrets", "learn Keep secrets: say Hush");
   await isIdle(chat, 1);
