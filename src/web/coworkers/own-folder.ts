@@ -15,9 +15,10 @@ type PreparedFolder =
   | { readonly ok: false; readonly error: "refused"; readonly step: "not_found" }
   | { readonly ok: false; readonly error: "failed"; readonly step: "create"; readonly reported: true };
 
-/** What is known of a coworker's folder, for as long as the connection and the coworker's record stay the same. */
+/** What is known of a coworker's folder, for as long as the connection stays the same. */
 interface KnownFolder {
   readonly client: RuntimeCaller;
+  /** Where there was no folder, there may be one once the record has changed. */
   readonly record: Coworker | undefined;
   /** Null until the Runtime has answered, and where it knows none. */
   folder: string | null;
@@ -32,7 +33,7 @@ onAppDataReset(() => folders.clear());
 function knownFolder(coworkerId: string, client: RuntimeCaller): KnownFolder {
   const record = getCoworkers().find(({ id }) => id === coworkerId)?.value;
   const known = folders.get(coworkerId);
-  if (known?.client === client && known.record === record) return known;
+  if (known?.client === client && (known.folder !== null || known.record === record)) return known;
   const next = { client, record, folder: null, isAsked: false, prepared: null };
   folders.set(coworkerId, next);
   return next;

@@ -62,16 +62,26 @@ export function beginCollectionRead(collection: Table): number {
   return generation;
 }
 
-export const recordChangeCount = (collection: Table, id: string): number =>
-  histories.get(recordKey(collection, id))?.changes ?? 0;
-
-/** What a write has to remember to judge its answer later. */
-interface RecordWriteMark {
+/** What a read or a write has to remember to judge its answer later. */
+interface RecordMark {
   readonly seen: number;
   readonly own: number;
 }
 
-export function beginRecordWrite(collection: Table, id: string): RecordWriteMark {
+export function beginRecordRead(collection: Table, id: string): RecordMark {
+  const { changes, ownWrites } = historyOf(collection, id);
+  return { seen: changes, own: ownWrites };
+}
+
+/** Whether the answer to a read, which found this version or nothing, tells all that is known by now. */
+export function isReadCurrent(collection: Table, id: string, mark: RecordMark, version = 0): boolean {
+  const history = historyOf(collection, id);
+  if (history.changes === mark.seen) return true;
+  const isNewest = version > 0 && (history.remoteVersion ?? 0) <= version;
+  return isNewest && history.ownWrites === mark.own && !history.removedDuringWrite;
+}
+
+export function beginRecordWrite(collection: Table, id: string): RecordMark {
   const history = historyOf(collection, id);
   history.ownWrites += 1;
   history.changes += 1;
@@ -104,7 +114,7 @@ export const isRemovedHere = (collection: Table, id: string): boolean =>
 export function isWriteCurrent(
   collection: Table,
   id: string,
-  { seen, own }: RecordWriteMark,
+  { seen, own }: RecordMark,
   version: number | null,
 ): boolean {
   const history = historyOf(collection, id);

@@ -4,13 +4,13 @@ import { notifyRecordGone } from "./lifecycle";
 import { markTableLoaded, tablesLoaded } from "./loaded";
 import {
   beginCollectionRead,
+  beginRecordRead,
   clearDeliveredVersions,
   collectionReadGeneration,
   forgetDeliveredVersion,
   hasPendingWrite,
+  isReadCurrent,
   pendingWriteEnd,
-  recordChangeCount,
-  remoteVersionDuringWrite,
   setDeliveredVersion,
 } from "./record-bookkeeping";
 import { ownerRecordStore, storeGeneration } from "./record-session";
@@ -69,6 +69,23 @@ async function listUntilCurrent(store: OwnerRecordStore, collection: Table): Pro
   }
 }
 
+/** The records whose answer is awaited, which is judged by what is told of them until it comes. */
+const underway = new Map<string, OwnerRecordStore>();
+
+/** Whether the record is being read in a way that takes in a change told of just now. */
+export const isBeingRead = (store: OwnerRecordStore, collection: Table, id: string): boolean =>
+  underway.get(`${collection}\0${id}`) === store;
+
+async function readOne(store: OwnerRecordStore, collection: Table, id: string) {
+  const key = `${collection}\0${id}`;
+  underway.set(key, store);
+  try {
+    return await store.get(collection, id);
+  } finally {
+    underway.delete(key);
+  }
+}
+
 /**
  * Brings the cache up to date with one record, or with its collection where that has not been listed yet. A quiet
  * read leaves the shown error as it is.
@@ -94,11 +111,11 @@ export async function refreshRecord(
       return;
     }
     const read = collectionReadGeneration(collection);
-    const changes = recordChangeCount(collection, id);
-    const version = remoteVersionDuringWrite(collection, id);
-    const result = await store.get(collection, id);
+    const mark = beginRecordRead(collection, id);
+    const result = await readOne(store, collection, id);
+    const version = result.ok ? result.version : undefined;
     // Something crossed the answer, which may be older than that.
-    if (!isCurrentRead(generation, collection, read) || changes !== recordChangeCount(collection, id))
+    if (!isCurrentRead(generation, collection, read) || !isReadCurrent(collection, id, mark, version))
       continue;
     if (!result.ok) {
       if (!quiet) showOutcome({ state: "failed", diagnostic: result.diagnostic });
@@ -107,7 +124,7 @@ export async function refreshRecord(
     const [record] = result.records;
     if (record) {
       putCachedRecord(record);
-      setDeliveredVersion(collection, id, version);
+      setDeliveredVersion(collection, id, version ?? 0);
     } else {
       forgetDeliveredVersion(collection, id);
       forgetRecord(collection, id);

@@ -18,7 +18,7 @@ import {
   noteRecordChange,
   remoteVersionDuringWrite,
 } from "./record-bookkeeping";
-import { listCollection, refreshRecord } from "./record-reads";
+import { isBeingRead, listCollection, refreshRecord } from "./record-reads";
 import {
   onRecordChange,
   onRecordsToolsChange,
@@ -88,7 +88,7 @@ async function applyNotice(store: OwnerRecordStore, notice: RecordNotice): Promi
   if (version > 0 ? hasDeliveredVersion(table, id, version) : isRemovedHere(table, id)) return;
   noteRecordChange(table, id, version);
   if (hasPendingWrite(table, id)) markChangedDuringWrite(table, id);
-  else await refreshRecord(store, table, id);
+  else if (!isBeingRead(store, table, id)) await refreshRecord(store, table, id);
 }
 
 let releaseLoader = () => {};

@@ -13,7 +13,12 @@ import type { RecordsTools } from "./tools";
 import { promotedValue, validateRecord } from "./validate";
 
 export type ReadResult =
-  | { readonly ok: true; readonly records: readonly CachedRecord[] }
+  | {
+      readonly ok: true;
+      readonly records: readonly CachedRecord[];
+      /** Of the one record that was asked for. */
+      readonly version?: number;
+    }
   | {
       readonly ok: false;
       readonly error: "runtime_unreachable" | "invalid";
@@ -70,7 +75,7 @@ export function createOwnerReads(
       return NOTHING;
     }
     const record = isOwnedBy(row.value, context.owner) && deliver(collection, row);
-    return record ? { ok: true, records: [record] } : NOTHING;
+    return record ? { ok: true, records: [record], version: row.version } : NOTHING;
   }
 
   /** The list may be older than the row, so the row is read again first. */

@@ -33,6 +33,7 @@ import {
 } from "./connection-errors";
 import {
   type ClientSide,
+  historyToolSupport,
   type ToolArguments,
   type ToolLister,
   toolArgumentsFor,
@@ -264,6 +265,10 @@ const clientSide = (): ClientSide => ({
 /** Whether it delivers a message that may be sent again, as its key says which one it is. */
 const isKeyedMessage = ({ tool, sent }: Call): boolean =>
   tool.message === "further" && sent.key !== undefined;
+
+/** Asks ahead of the first message what this connection's Runtime takes with one. */
+export const prepareToSend = ({ connection }: RuntimeCaller): void =>
+  void historyToolSupport(connection, clientSide());
 
 // Sending
 
