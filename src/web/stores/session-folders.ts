@@ -1,18 +1,10 @@
-import { findChat, getProjects } from "./records";
-import { anyAncestor, parentOfSession } from "./session-parents";
+import { getProjects } from "./records";
+import { chatAround } from "./session-parents";
 import { findSession, getSessionStatus } from "./sessions";
 
 /** The folder in which the chat of a session works by now; a helper's is that of the chat it works for. */
-export function presentFolder(sessionId: string): string | undefined {
-  let chat: ReturnType<typeof findChat>;
-  anyAncestor(
-    sessionId,
-    (id) => {
-      chat = findChat(id);
-      return chat !== undefined;
-    },
-    parentOfSession,
-  );
+function presentFolder(sessionId: string): string | undefined {
+  const chat = chatAround(sessionId);
   const project = getProjects().find(({ id }) => id === chat?.value.project_id);
   return project?.value.folder ?? chat?.value.folder;
 }

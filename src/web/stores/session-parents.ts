@@ -41,6 +41,20 @@ export function anyAncestor(start: string, test: (id: string) => boolean, parent
   return false;
 }
 
+/** The chat that a session carries, or for which it works through others. */
+export function chatAround(sessionId: string): ReturnType<typeof findChat> {
+  let chat: ReturnType<typeof findChat>;
+  anyAncestor(
+    sessionId,
+    (id) => {
+      chat = findChat(id);
+      return chat !== undefined;
+    },
+    parentOfSession,
+  );
+  return chat;
+}
+
 /** The sessions, and all that work for them. */
 export function withHelpers(ids: readonly string[]): readonly string[] {
   const own = new Set(ids);

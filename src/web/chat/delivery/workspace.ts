@@ -7,7 +7,8 @@ import { cachedCoworkerFolder, prepareCoworkerFolder } from "../../coworkers/own
 import { type SessionOwner, sessionOwner } from "../../coworkers/session-owner";
 import { featureOff } from "../../device/bridge";
 import { limitsOf } from "../../limits/compile";
-import { findChat, getProjects } from "../../stores/records";
+import { findChat } from "../../stores/records";
+import { sessionFolders } from "../../stores/session-folders";
 import type { SessionPlace } from "../transcript/model/file-roles";
 import { isTrainingChat } from "./titles";
 
@@ -37,10 +38,10 @@ export function sessionFolderContext(sessionId: string): SessionPlace | null {
   const scope = sessionKind(sessionId);
   if (!scope) return null;
   const { kind, coworkerId, projectId } = scope;
-  const project = getProjects().find(({ id }) => id === projectId);
+  const [folder = null] = projectId === null ? [] : sessionFolders(sessionId);
   return {
     coworkerId,
-    projectFolder: project?.value.folder ?? null,
+    projectFolder: folder,
     appFolder: cachedCoworkerFolder(coworkerId),
     helper: kind === "compile" || kind === "guarded",
   };

@@ -1,22 +1,14 @@
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { projectFolderLabel } from "../../coworkers/folder-label";
-import { findChat, getProjects } from "../../stores/records";
-import { anyAncestor, parentOfSession } from "../../stores/session-parents";
+import { getProjects } from "../../stores/records";
+import { chatAround } from "../../stores/session-parents";
 import { findSession } from "../../stores/sessions";
 import { sessionFolderContext } from "../delivery/workspace";
 import type { TranscriptInput } from "../transcript/model/model";
 
 /** The name of the project or folder in which a session works. */
 export function placeNameOf(sessionId: string): string {
-  let chat: ReturnType<typeof findChat>;
-  anyAncestor(
-    sessionId,
-    (id) => {
-      chat = findChat(id);
-      return chat !== undefined;
-    },
-    parentOfSession,
-  );
+  const chat = chatAround(sessionId);
   // Coworkers learn from their chats in their own folder.
   const { project_id: projectId, folder = "" } = chat?.value ?? { folder: findSession(sessionId)?.cwd };
   return getProjects().find(({ id }) => id === projectId)?.value.name ?? projectFolderLabel(folder);

@@ -1,5 +1,6 @@
+import type { ToolKind } from "@mivo/shared/tools/tables";
 import { describe, expect, it } from "vitest";
-import { describeToolAsk, type ToolAskOptions } from "./ask";
+import { describeAskedFacts, describeToolAsk, type ToolAskOptions } from "./ask";
 import { filePlace, isInsideFolder, isSameFolder } from "./file-places";
 
 const ask = (engine: string, tool: string, input: unknown, options?: ToolAskOptions) =>
@@ -208,4 +209,20 @@ it.each([
   ],
 ])("describes a call of %s to %s with %j", (engine, tool, input, expected) => {
   expect(ask(engine, tool, input)).toMatchObject(expected);
+});
+
+it.each<[ToolKind, tool: string, input: object, elsewhere: string | null]>([
+  ["deleteFiles", "Bash", { command: "rm /home/noa/Documents/a.txt" }, "/home/noa/Documents"],
+  ["deleteFiles", "Bash", { command: "rm ~/Documents/a.txt" }, "~/Documents"],
+  ["deleteFiles", "Bash", { command: "rm notes/a.txt" }, null],
+  ["editFiles", "Write", { file_path: "/etc/hosts", content: "" }, "/etc"],
+  ["editFiles", "Write", { file_path: "/home/noa/site/a.txt", content: "" }, null],
+  ["deleteFiles", "delete", { paths: ["/home/noa/a/1", "/home/noa/b/2"] }, "/home/noa"],
+  ["deleteFiles", "delete", { paths: ["/home/noa/a/1", "2"] }, "/home/noa"],
+  ["useTool", "Other", {}, null],
+])("tells where a call to %s with %s %j leads", (kind, tool, given, elsewhere) => {
+  const input = JSON.stringify(given);
+  const folder = "/home/noa/site";
+  const ask = describeToolAsk("claude", tool, input, folder);
+  expect(describeAskedFacts(kind, { ask, tool, input }, "Site", folder).elsewhere).toBe(elsewhere);
 });

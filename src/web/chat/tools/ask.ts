@@ -1,8 +1,16 @@
 import { computerActivity, humanizeToolName, mcpActivity, toolKind } from "@mivo/shared/tools/classify";
 import { readToolInputFields, type ToolInputFields, type ToolInputValue } from "@mivo/shared/tools/input";
-import type { ComputerAction, McpAction, McpItem } from "@mivo/shared/tools/tables";
+import type { ComputerAction, McpAction, McpItem, ToolKind } from "@mivo/shared/tools/tables";
 import { withHiddenShown } from "@mivo/shared/values/hidden-characters";
-import { cutAtField, firstTextField, isPlainText, toolInputPaths, websiteOf } from "./facts";
+import {
+  cutAtField,
+  describeToolFacts,
+  firstTextField,
+  isPlainText,
+  type ToolFacts,
+  toolInputPaths,
+  websiteOf,
+} from "./facts";
 import { filePlace, folderPlace, isShared, isWindowsPath, joinCwdPath, type Place } from "./file-places";
 import { commandBaseName, msysDrivePath } from "./shell/args";
 import {
@@ -118,6 +126,42 @@ export function describeToolAsk(
     case "installSoftware":
       return COUNT;
   }
+}
+
+/** What a call names that was asked for or refused, and where it would have happened, seen from `folder`. */
+export function describeAskedFacts(
+  kind: ToolKind,
+  { ask, tool, input }: { readonly ask: ToolAsk; readonly tool: string; readonly input: string },
+  project: string,
+  folder: string,
+): ToolFacts {
+  return {
+    ...describeToolFacts(kind, tool, input, project),
+    elsewhere: folderElsewhere(ask, tool, input, folder),
+  };
+}
+
+function folderElsewhere(ask: ToolAsk, tool: string, input: string, folder: string): string | null {
+  const places =
+    ask.type === "runCommand"
+      ? ask.actions.map(({ place }) => place)
+      : "place" in ask
+        ? [ask.place]
+        : toolInputPaths(tool, input).map((path) => filePlace(path, folder).place);
+  const isOutside = ({ where }: Place) => where === "outside" || where === "beyond";
+  if (!places.some(isOutside)) return null;
+  return commonFolder(places.map((place) => (isOutside(place) ? place.folder : folder)));
+}
+
+/** The innermost folder that holds them all. */
+function commonFolder([first = "", ...others]: readonly string[]): string {
+  const separator = isWindowsPath(first) ? "\\" : "/";
+  const parts = first.split(separator);
+  const shared = others.reduce((length, other) => {
+    const end = other.split(separator).findIndex((part, index) => part !== parts[index]);
+    return end === -1 ? Math.min(length, other.split(separator).length) : Math.min(length, end);
+  }, parts.length);
+  return parts.slice(0, shared).join(separator) || separator;
 }
 
 function describeSpecialTool(engine: string, tool: string, toolInput: ToolInputFields): ToolAsk | null {

@@ -12,6 +12,8 @@ export interface ToolFacts {
   readonly search: string | null;
   /** Empty for a chat with a folder of its own. */
   readonly project: string;
+  /** The folder outside of that one in which it happens; null where it stays inside, or nobody looked. */
+  readonly elsewhere: string | null;
   readonly site: string;
   readonly messageKind: "email" | "message";
   readonly recipient: string;
@@ -49,6 +51,7 @@ export function describeToolFacts(kind: ToolKind, tool: string, input: string, p
     // A search names the folder in which it looks.
     file: files.length === 1 && search === null ? (fileItems(files, "")[0] ?? null) : null,
     project,
+    elsewhere: null,
     site,
     messageKind: [field("kind"), field("type")].includes("email") ? "email" : "message",
     recipient,

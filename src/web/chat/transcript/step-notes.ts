@@ -70,12 +70,14 @@ interface StepNoteFacts {
 
 /** The title of a step that never ran, because the person did not allow it; null for all others. */
 export function refusedStepTitle(
-  { kind, facts }: StepRecord,
+  { kind }: StepRecord,
   outcome: PermissionOutcome | undefined,
   text: Text,
 ): string | null {
-  if (outcome?.unanswered) return text(permissionUnansweredKey(kind), kindFactValues(kind, facts));
-  return outcome && isDeclined(outcome) ? text(permissionDeniedKey(kind), kindFactValues(kind, facts)) : null;
+  if (outcome?.unanswered) return text(permissionUnansweredKey(kind), kindFactValues(kind, outcome.facts));
+  return outcome && isDeclined(outcome)
+    ? text(permissionDeniedKey(kind), kindFactValues(kind, outcome.facts))
+    : null;
 }
 
 /** What else there is to say of a step; null: nothing. */

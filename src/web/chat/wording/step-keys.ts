@@ -64,10 +64,10 @@ export function kindFactValues(kind: ToolKind, facts: ToolFacts): MessageArgumen
   }
 }
 
-/** Where the chat works: its project, or a folder of its own. */
-const projectValues = ({ project }: Pick<ToolFacts, "project">) => ({
-  project,
-  where: project === "" ? "chat" : "project",
+/** Where it happens: in the chat's project, in a folder of the chat's own, or in another one. */
+const projectValues = ({ project, elsewhere }: Pick<ToolFacts, "project" | "elsewhere">) => ({
+  project: elsewhere ?? project,
+  where: (elsewhere ?? project) === "" ? "chat" : "project",
 });
 
 /** The values of questions and refusals, which name the coworker too. */

@@ -1,5 +1,6 @@
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import type { PermissionDecision } from "../../stores/send-queue";
+import type { ToolFacts } from "../tools/facts";
 import type { FileRole, MivoStop, PermissionRecord, StepRecord } from "../transcript/model/model";
 import type { EndedAs } from "./step-runs";
 
@@ -42,6 +43,7 @@ export interface PermissionOutcome {
   readonly parentAnswered?: true;
   /** Nobody answered before the turn ended, so the call never ran. */
   readonly unanswered?: true;
+  readonly facts: ToolFacts;
   readonly decision: PermissionDecision;
   readonly time: string;
   /** Mivo said no, because the work had finished. */
@@ -55,13 +57,14 @@ export const isDeclined = ({ decision, settled, parentAnswered, unanswered }: Pe
   decision === "deny" && !settled && !parentAnswered && !unanswered;
 
 export function permissionOutcome(
-  { decision, parentAnswered, unanswered, at, settled, instead }: PermissionRecord,
+  { facts, decision, parentAnswered, unanswered, at, settled, instead }: PermissionRecord,
   formatTime: (date: Date) => string,
 ): PermissionOutcome | undefined {
   if (decision === null) return undefined;
   return {
     ...(parentAnswered && { parentAnswered }),
     ...(unanswered && { unanswered }),
+    facts,
     decision,
     time: formatTime(new Date(at)),
     settled,

@@ -9,8 +9,7 @@ import type { EventLog } from "../../../stores/event-log";
 import { memoizeByObject } from "../../../stores/memo";
 import type { PermissionDecision } from "../../../stores/send-queue";
 import { sessionFolderContext } from "../../delivery/workspace";
-import { describeToolAsk } from "../../tools/ask";
-import { describeToolFacts } from "../../tools/facts";
+import { describeAskedFacts, describeToolAsk } from "../../tools/ask";
 import { askUserQuestionInput } from "../../transcript/model/engine-questions";
 import {
   buildTranscript,
@@ -93,13 +92,14 @@ function permissionFromStatus(
   const input = fullToolInput(permission);
   const kind = toolKind(harness, tool, actionKind);
   const folder = sessionFolderContext(sessionId)?.projectFolder ?? cwd;
+  const ask = describeToolAsk(harness, tool, input, folder, { actionKind, description: description ?? null });
   return {
     questions: askUserQuestionInput(harness, tool, input),
     requestId: request_id,
     callId: null,
     kind,
-    facts: describeToolFacts(kind, tool, input, project),
-    ask: describeToolAsk(harness, tool, input, folder, { actionKind, description: description ?? null }),
+    facts: describeAskedFacts(kind, { ask, tool, input }, project, folder),
+    ask,
     tool,
     input,
     ...(folder_confirmation && { folderConfirmation: folder_confirmation }),

@@ -6,7 +6,7 @@ import type { FileRole } from "./model";
 /** Whose session it is, and which folders it has. */
 export interface SessionPlace {
   readonly coworkerId: string;
-  /** Null outside any project. */
+  /** Where it works for a project; null outside any. */
   readonly projectFolder: string | null;
   /** The coworker's own folder; null until it is known. */
   readonly appFolder: string | null;

@@ -1,6 +1,6 @@
 import type { EventOf } from "@mivo/shared/runtime/protocol/events";
 import { limitToolKind } from "@mivo/shared/tools/classify";
-import { describeToolFacts } from "../../tools/facts";
+import { describeAskedFacts, describeToolAsk } from "../../tools/ask";
 import type { LimitRefusal, MivoStop, TranscriptInput } from "./model";
 import type { ToolCall } from "./requests";
 
@@ -29,7 +29,12 @@ type RefusalEvent = EventOf<"tool_refused">;
 export function applyToolRefusal(
   event: RefusalEvent,
   calls: ToolCall[],
-  { harness, project = "", limitKind }: Pick<TranscriptInput, "harness" | "project" | "limitKind">,
+  {
+    harness,
+    project = "",
+    cwd = "",
+    limitKind,
+  }: Pick<TranscriptInput, "harness" | "project" | "cwd" | "limitKind">,
 ): LimitRefusal | null {
   const { seq, at, payload } = event;
   const { tool, input, reason, cause, undecided, limit_id } = payload;
@@ -44,7 +49,9 @@ export function applyToolRefusal(
       : null;
   if (kind) {
     if (call) call.refused = true;
-    return { seq, limit: reason, kind, facts: describeToolFacts(kind, tool, input, project), at };
+    const ask = describeToolAsk(harness, tool, input, cwd);
+    const facts = describeAskedFacts(kind, { ask, tool, input }, project, cwd);
+    return { seq, limit: reason, kind, facts, at };
   }
   const stop = cause === undefined ? limitRefusalCategory(reason) : null;
   const stopped = { output: reason, failed: true };

@@ -3,7 +3,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { insteadMessageKey } from "@mivo/shared/runtime/protocol/ids";
 import type { QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
 import { toolKind } from "@mivo/shared/tools/classify";
-import { describeToolAsk } from "../../tools/ask";
+import { describeAskedFacts, describeToolAsk } from "../../tools/ask";
 import { describeToolFacts } from "../../tools/facts";
 import { askUserQuestionInput } from "./engine-questions";
 import type { BrowserChoices, PermissionRecord, TranscriptInput } from "./model";
@@ -56,15 +56,16 @@ function permissionItems(
     const described = context.memory.asks(source, [tool, input, call?.tool], () => {
       const kind = toolKind(harness, call?.tool || tool, actionKind);
       const folder = context.place?.projectFolder ?? cwd;
+      const ask = describeToolAsk(harness, tool, input, folder, {
+        actionKind,
+        description,
+        ...(given && { given }),
+      });
       return {
         questions: askUserQuestionInput(harness, tool, input),
         kind,
-        facts: describeToolFacts(kind, tool, input, project),
-        ask: describeToolAsk(harness, tool, input, folder, {
-          actionKind,
-          description,
-          ...(given && { given }),
-        }),
+        facts: describeAskedFacts(kind, { ask, tool, input }, project, folder),
+        ask,
         tool,
         input,
       };
