@@ -1,6 +1,6 @@
 import { type ReactNode, useId, useRef } from "react";
-import { SESSION_STATUS_STATES } from "../chat/open/needs-you/status-badges";
 import { useI18n } from "../i18n/use-i18n";
+import { SESSION_STATUS_STATES } from "../needs-you/status-badges";
 import { Button } from "../ui/button";
 import { CloseButton } from "../ui/close-button";
 import { DIALOG_TITLE_CLASSES, DialogFrame } from "../ui/dialog";

@@ -4,10 +4,10 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { useCallback, useMemo } from "react";
-import { digestOf } from "../chat/open/needs-you/session-digest";
 import { featureOff } from "../device/bridge";
 import { useStoreSelector } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
+import { digestOf } from "../needs-you/session-digest";
 import { shownChatTitle } from "../stores/chat-title";
 import {
   activeSessionOf,

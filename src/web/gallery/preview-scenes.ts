@@ -3,7 +3,7 @@ import { ChatSchema } from "@mivo/shared/records/chat";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { ModelsOutput, ReadMessage } from "@mivo/shared/runtime/protocol/tools";
-import { coworker, project, sessionId, status } from "../chat/open/needs-you/sample-board";
+import { coworker, project, sessionId, status } from "../needs-you/sample-board";
 import type { TextDelta } from "../stores/live-text";
 import type { RecordRow } from "../stores/records";
 import {

@@ -1,6 +1,6 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import type { Row } from "../chat/delivery/start/planner";
-import type { ThreadRow } from "../chat/open/needs-you/thread-rows";
+import type { ThreadRow } from "../needs-you/thread-rows";
 import { projectLead } from "./lead";
 
 /** From so many projects on a person can search them. */

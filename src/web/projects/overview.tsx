@@ -2,8 +2,8 @@
 // biome-ignore-all lint/a11y/useFocusableInteractive: a row is nothing to press; what it holds is.
 import { useState } from "react";
 import { useProjectActions } from "../actions/projects";
-import { useNeedsYouBoard } from "../chat/open/needs-you/board";
 import { useI18n } from "../i18n/use-i18n";
+import { useNeedsYouBoard } from "../needs-you/board";
 import { projectHash } from "../router/hashes";
 import { openNewProjectFromOverview } from "../router/router";
 import { useTablesLoaded } from "../stores/loaded";

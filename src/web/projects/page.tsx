@@ -1,10 +1,10 @@
 import { type ReactNode, useId, useState } from "react";
-import { useProjectThreads } from "../chat/open/needs-you/board";
 import { useConnectorsClient } from "../connectors/client";
 import { ConnectorScopeSection } from "../connectors/scope-section";
 import { AskToChangeButton } from "../coworkers/ask-to-change";
 import { useI18n } from "../i18n/use-i18n";
 import { ProjectLimitsSection } from "../limits/sections";
+import { useProjectThreads } from "../needs-you/board";
 import { newChatHash } from "../router/hashes";
 import type { CurrentRoute } from "../router/router";
 import { navigate } from "../router/router";

@@ -1,4 +1,4 @@
-import type { ThreadRow } from "../chat/open/needs-you/thread-rows";
+import type { ThreadRow } from "../needs-you/thread-rows";
 
 /** In the order in which they stand. */
 export const PROJECT_TABS = [

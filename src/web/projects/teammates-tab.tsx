@@ -1,6 +1,6 @@
 import { useState } from "react";
-import type { ThreadRow } from "../chat/open/needs-you/thread-rows";
 import { useI18n } from "../i18n/use-i18n";
+import type { ThreadRow } from "../needs-you/thread-rows";
 import { saveRecord } from "../stores/record-write";
 import { type RecordRow, useCoworkers, useFirstRun } from "../stores/records";
 import { Avatar } from "../ui/avatar";

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
 import { markdownPlainText } from "../chat/markdown/plain-text";
-import type { ThreadRow } from "../chat/open/needs-you/thread-rows";
 import { useStoreSelector } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
+import type { ThreadRow } from "../needs-you/thread-rows";
 import { chatHash } from "../router/hashes";
 import { navigate } from "../router/router";
 import { chatsStore } from "../stores/records";

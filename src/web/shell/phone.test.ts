@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { chat } from "../chat/open/needs-you/sample-board";
+import { chat } from "../needs-you/sample-board";
 import { parseRoute } from "../router/parse-route";
 import { resetAppData } from "../stores/lifecycle";
 import { putCachedRecords } from "../stores/records";

@@ -3,20 +3,24 @@ import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
 import { projectFolderLabel } from "../../coworkers/folder-label";
 import { useStableCallback } from "../../hooks/stable-callback";
+import { useHelperPermissions } from "../../needs-you/board";
+import {
+  mergeHelperPermissionQueue,
+  type PermissionQueue,
+  somethingElseWaits,
+} from "../../needs-you/pending";
 import { useSessionDecisions } from "../../stores/send-queue";
 import { useCompactHeader } from "../../ui/page-chrome";
 import { type ChatDelivery, useChatDelivery } from "../delivery/chat-delivery";
 import { type PermissionAnswers, usePermissionAnswers } from "../delivery/permission-reply";
+import { sessionTranscriptInput } from "../delivery/session-transcript";
 import type { TranscriptModel } from "../transcript/model/model";
 import { type ChatLimits, useChatLimits } from "./chat-limits";
 import { type CommandRetry, useCommandRetry } from "./command-retry";
 import { type DraftActions, useDraftActions } from "./draft-actions";
 import { useFirstMessage } from "./first-message";
 import { useLiveText } from "./live-text";
-import { useHelperPermissions } from "./needs-you/board";
-import { mergeHelperPermissionQueue, type PermissionQueue, somethingElseWaits } from "./needs-you/pending";
 import { type ChatScreenData, useChatScreenData } from "./screen-data";
-import { sessionTranscriptInput } from "./session-transcript";
 import { sharedPaths } from "./shared-paths";
 import { useTranscript } from "./use-transcript";
 import { type ChatViewState, useChatViewState } from "./view-state";

@@ -2,13 +2,13 @@ import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { useCallback, useEffect, useRef } from "react";
 import { useStoreSelector } from "../../hooks/use-store";
+import { useProjectThreads } from "../../needs-you/board";
+import { isNews } from "../../needs-you/session-digest";
 import type { EventLog } from "../../stores/event-log";
 import { saveReadMark } from "../../stores/read-marks";
 import { saveRecord } from "../../stores/record-write";
 import { findChat, type getThreads, threadsStore } from "../../stores/records";
 import { watchThread } from "../../sync/session-histories";
-import { useProjectThreads } from "./needs-you/board";
-import { isNews } from "./needs-you/session-digest";
 
 /** How long something new must be on screen before it counts as read. */
 export const READ_MARK_DELAY = 1000;

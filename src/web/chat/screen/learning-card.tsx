@@ -2,12 +2,12 @@ import { isScheduledSource } from "@mivo/shared/coworkers/learned";
 import { useCallback } from "react";
 import { useHelperRuns } from "../../coworkers/helper-runs";
 import { useI18n } from "../../i18n/use-i18n";
+import type { RequestApproval } from "../../needs-you/approvals-of-chats";
+import { type NeedsYouBoard, useNeedsYouBoard } from "../../needs-you/board";
 import { chatHash } from "../../router/hashes";
 import { useSessionStatus } from "../../stores/sessions";
 import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";
-import type { RequestApproval } from "../open/needs-you/approvals-of-chats";
-import { type NeedsYouBoard, useNeedsYouBoard } from "../open/needs-you/board";
 import { useOpenChat } from "../open/open-chat";
 import { PermissionGroup } from "../transcript/permission/card";
 

@@ -7,7 +7,7 @@ import { useSessionStatus } from "../../stores/sessions";
 import { retainFollowedSessions } from "../../sync/session-follower";
 import { LINK_BUTTON_CLASSES } from "../../ui/button";
 import { NavLink } from "../../ui/nav-link";
-import { sessionTranscriptInput } from "../open/session-transcript";
+import { sessionTranscriptInput } from "../delivery/session-transcript";
 import { useTranscript } from "../open/use-transcript";
 import { HelperCard } from "./helper-card";
 import { buildHelperTranscript, type HelperSession, helperSessionState, helperTitle } from "./helpers";

@@ -3,12 +3,12 @@ import { createContext, type ReactNode, useCallback, useContext, useMemo } from 
 import { useStableValue } from "../../hooks/stable-value";
 import { useStoreSelector } from "../../hooks/use-store";
 import { useI18n } from "../../i18n/use-i18n";
+import type { PermissionQueue } from "../../needs-you/pending";
 import type { EventLog } from "../../stores/event-log";
 import { chatsStore, coworkersStore } from "../../stores/records";
 import type { OutgoingEntry } from "../../stores/send-queue";
 import { usePendingInteractions } from "../../stores/session-messages";
 import { type SessionList, sessionListStore, useStatusesOf } from "../../stores/sessions";
-import type { PermissionQueue } from "../open/needs-you/pending";
 import { type HelperSession, listHelperSessions } from "./helpers";
 import {
   coworkerMailLines,

@@ -1,13 +1,13 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { answerPermission } from "../../chat/delivery/permission-reply";
 import { continueErrorCopy } from "../../chat/notices/command-error";
-import type { NeedsYouApproval } from "../../chat/open/needs-you/approvals-of-chats";
-import { needsYouBoard } from "../../chat/open/needs-you/board";
 import { useStore } from "../../hooks/use-store";
 import { answerLimitRemoval } from "../../limits/removal";
 import { onAppDataReset } from "../../stores/lifecycle";
 import type { PermissionDecision } from "../../stores/send-queue";
 import { dismissToast, showErrorToast } from "../../ui/toasts";
+import type { NeedsYouApproval } from "../approvals-of-chats";
+import { needsYouBoard } from "../board";
 import { approvalKey } from "./groups";
 
 type Answered = { readonly ok: true } | { readonly ok: false; readonly error: { readonly code: string } };

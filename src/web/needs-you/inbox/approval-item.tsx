@@ -1,5 +1,3 @@
-import type { NeedsYouApproval } from "../../chat/open/needs-you/approvals-of-chats";
-import { sessionChatHash } from "../../chat/open/needs-you/session-chat";
 import { insteadLabels, PermissionDetails } from "../../chat/transcript/permission/card";
 import { ApproveDenyButtons, InsteadReply, PromptCard } from "../../chat/transcript/permission/prompt";
 import { QuestionCard } from "../../chat/transcript/questions/card";
@@ -9,6 +7,8 @@ import { LINK_BUTTON_CLASSES } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";
 import { ShieldNote } from "../../ui/shield-note";
+import type { NeedsYouApproval } from "../approvals-of-chats";
+import { sessionChatHash } from "../session-chat";
 import { ItemMeta } from "./item-meta";
 import { approvalTitle } from "./titles";
 

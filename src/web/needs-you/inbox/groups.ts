@@ -1,8 +1,8 @@
 import type { NeedsThreadAction } from "@mivo/shared/runtime/protocol/tools/needs-you";
-import type { NeedsYouApproval } from "../../chat/open/needs-you/approvals-of-chats";
-import type { ProposalRow } from "../../chat/open/needs-you/build-board";
-import type { TodoRow } from "../../chat/open/needs-you/todos";
 import { turnKey } from "../../coworkers/open-proposals";
+import type { NeedsYouApproval } from "../approvals-of-chats";
+import type { ProposalRow } from "../build-board";
+import type { TodoRow } from "../todos";
 
 // All that waits for the person, by the thread or chat that it comes from.
 

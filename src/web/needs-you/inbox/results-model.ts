@@ -2,12 +2,12 @@ import { projectSchedule } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { markdownFirstLine } from "../../chat/markdown/plain-text";
-import { statusTime } from "../../chat/open/needs-you/pending";
-import type { PreviewResult } from "../../chat/open/needs-you/preview";
 import { shownChatTitle } from "../../stores/chat-title";
 import type { ChatViewRow } from "../../stores/chats-view";
 import { type EventLog, logReducer } from "../../stores/event-log";
 import type { RecordRow } from "../../stores/records";
+import { statusTime } from "../pending";
+import type { PreviewResult } from "../preview";
 
 /** A run of a trained task that has ended, and that the person has not looked at. */
 export interface ScheduledResult extends Omit<PreviewResult, "schedule" | "summary"> {

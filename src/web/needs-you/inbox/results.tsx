@@ -1,5 +1,4 @@
 import { useId, useMemo } from "react";
-import { type PreviewResult, useNeedsPreview } from "../../chat/open/needs-you/preview";
 import { markResultSeen } from "../../chat/open/read-marks";
 import type { I18n } from "../../i18n/use-i18n";
 import { chatHash } from "../../router/hashes";
@@ -12,6 +11,7 @@ import { IconButton, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";
 import { LIST_CARD_CLASSES } from "../../ui/page-classes";
+import { type PreviewResult, useNeedsPreview } from "../preview";
 import { collectScheduledResults, runSummary, type ScheduledResult, unseenRuns } from "./results-model";
 
 type ShownResult = ScheduledResult | PreviewResult;

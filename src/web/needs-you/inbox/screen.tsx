@@ -1,6 +1,4 @@
 import { useMemo, useRef, useState } from "react";
-import { type NeedsYouBoard, useNeedsYouBoard } from "../../chat/open/needs-you/board";
-import { useNeedsPreview } from "../../chat/open/needs-you/preview";
 import { LocalCopyBanner } from "../../chat/screen/local-copy-banner";
 import { PageColumn } from "../../coworkers/pages/page-column";
 import { featureOff } from "../../device/bridge";
@@ -14,6 +12,8 @@ import { findChat, useCoworkers, useProjects, useThreads } from "../../stores/re
 import { useSessionHistories } from "../../sync/session-histories";
 import { EmptyState } from "../../ui/empty-state";
 import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
+import { type NeedsYouBoard, useNeedsYouBoard } from "../board";
+import { useNeedsPreview } from "../preview";
 import { BulkDialog, type BulkTarget } from "./bulk-dialog";
 import { NeedsYouGroups } from "./group-section";
 import { type InboxGroup, inboxGroups } from "./groups";

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
-import type { NeedsYouApproval } from "../../chat/open/needs-you/approvals-of-chats";
 import { PermissionHeadline } from "../../chat/transcript/permission/card";
 import type { I18n } from "../../i18n/use-i18n";
+import type { NeedsYouApproval } from "../approvals-of-chats";
 import type { InboxGroup, InboxRow } from "./groups";
 
 /** What is asked, in a line. */

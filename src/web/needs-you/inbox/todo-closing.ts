@@ -1,9 +1,9 @@
 import { continueErrorCopy } from "../../chat/notices/command-error";
-import type { TodoRow } from "../../chat/open/needs-you/todos";
 import { pickDocuments } from "../../runtime/folders";
 import { createKeyedStore, useKeyedStore } from "../../stores/keyed-store";
 import { onAppDataReset, onRecordGone } from "../../stores/lifecycle";
 import { dismissToast, showErrorToast } from "../../ui/toasts";
+import type { TodoRow } from "../todos";
 import { answerTodo, type TodoAnswerDeps, todoAnswerDeps } from "./todo-answer";
 
 /** How far the person is with a to-do. It outlives the card, so that nothing typed is lost or said twice. */

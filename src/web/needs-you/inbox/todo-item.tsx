@@ -1,5 +1,4 @@
 import type { MouseEvent } from "react";
-import type { TodoRow } from "../../chat/open/needs-you/todos";
 import { featureOff } from "../../device/bridge";
 import type { I18n } from "../../i18n/use-i18n";
 import { chatAtHash, chatHash } from "../../router/hashes";
@@ -10,6 +9,7 @@ import { ConfirmDialog } from "../../ui/dialog";
 import { Field } from "../../ui/field";
 import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";
+import type { TodoRow } from "../todos";
 import { ItemMeta } from "./item-meta";
 import { type TodoClosing, useTodoClosing } from "./todo-closing";
 

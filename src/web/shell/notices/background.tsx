@@ -1,7 +1,7 @@
 import { installActivityPreview } from "../../activity/preview";
-import { useNeedsYouHistories } from "../../chat/open/needs-you/board";
-import { installNeedsPreview } from "../../chat/open/needs-you/preview";
 import { useOnboardingMilestones } from "../../first-run/milestones";
+import { useNeedsYouHistories } from "../../needs-you/board";
+import { installNeedsPreview } from "../../needs-you/preview";
 import { useDesktopNotifications, usePhoneNoticeLocale } from "./notifications";
 import { useWindowTitleAndBadge } from "./title-badge";
 

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { NeedsYouBoard } from "../../chat/open/needs-you/board";
+import type { NeedsYouBoard } from "../../needs-you/board";
 import { newNotificationMemory, newNotifications } from "./diff";
 
 interface Moment {

@@ -1,4 +1,4 @@
-import type { NeedsYouBoard } from "../../chat/open/needs-you/board";
+import type { NeedsYouBoard } from "../../needs-you/board";
 import { type NOTIFICATION_TITLE_KEYS, shouldNotify } from "../../needs-you/notification-rules";
 
 // What a person is told of while they do something else: each thing once, and nothing that was there before.

@@ -3,12 +3,12 @@ import { windowPushes, windowRequests } from "@mivo/shared/bridge/requests/windo
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 import { useEffect, useRef } from "react";
-import { approvalCount } from "../../chat/open/needs-you/approvals-of-chats";
-import { needsYouBoard, useNeedsYouBoard } from "../../chat/open/needs-you/board";
-import { sessionChatHash } from "../../chat/open/needs-you/session-chat";
 import { askBridge, bridgeOf, featureOff, followBridge } from "../../device/bridge";
 import { useI18n } from "../../i18n/use-i18n";
+import { approvalCount } from "../../needs-you/approvals-of-chats";
+import { needsYouBoard, useNeedsYouBoard } from "../../needs-you/board";
 import { NOTIFICATION_TITLE_KEYS } from "../../needs-you/notification-rules";
+import { sessionChatHash } from "../../needs-you/session-chat";
 import { navigate, openNeedsYouAt } from "../../router/router";
 import { useAccount } from "../../stores/account";
 import { useAppApi } from "../../stores/connection";

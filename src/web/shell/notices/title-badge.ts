@@ -1,9 +1,9 @@
 import { useEffect } from "react";
-import { useNeedsYouBoard } from "../../chat/open/needs-you/board";
 import { featureOff } from "../../device/bridge";
 import { useSignedOutEngines } from "../../engines/status/use-rows";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
+import { useNeedsYouBoard } from "../../needs-you/board";
 import type { Route } from "../../router/parse-route";
 import { useRoute } from "../../router/router";
 import { useWebConnectionProblem } from "../../runtime/computer-presence";

@@ -1,8 +1,8 @@
 import { bench, describe } from "vitest";
 import "../../i18n/testing";
-import { needsYouBoard } from "../../chat/open/needs-you/board";
-import { sessionId, status } from "../../chat/open/needs-you/sample-board";
-import { putManyChats } from "../../chat/open/needs-you/sample-crowd";
+import { needsYouBoard } from "../../needs-you/board";
+import { sessionId, status } from "../../needs-you/sample-board";
+import { putManyChats } from "../../needs-you/sample-crowd";
 import { applySessionStatuses } from "../../stores/sessions";
 import { createSidebarDestinations } from "./destinations";
 

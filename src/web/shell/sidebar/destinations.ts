@@ -1,16 +1,16 @@
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import { useSyncExternalStore } from "react";
-import { type ChannelProject, type NeedsYouBoard, needsYouBoard } from "../../chat/open/needs-you/board";
+import { useSignedOutEngines } from "../../engines/status/use-rows";
+import type { MessageKey } from "../../i18n/catalogs/en/index";
+import { type ChannelProject, type NeedsYouBoard, needsYouBoard } from "../../needs-you/board";
 import type {
   ChatTreeRow,
   CoworkerChats,
   HelperTask,
   PinnedRow,
   ProjectChats,
-} from "../../chat/open/needs-you/chat-tree";
-import type { ThreadRow } from "../../chat/open/needs-you/thread-rows";
-import { useSignedOutEngines } from "../../engines/status/use-rows";
-import type { MessageKey } from "../../i18n/catalogs/en/index";
+} from "../../needs-you/chat-tree";
+import type { ThreadRow } from "../../needs-you/thread-rows";
 import type { Route } from "../../router/parse-route";
 import { getChatsView, getCoworkers, getProjects } from "../../stores/records";
 import type { StatusDescriptor } from "../../stores/session-status";

@@ -1,6 +1,6 @@
 import { markdownFirstLine } from "../../chat/markdown/plain-text";
-import type { HelperTask } from "../../chat/open/needs-you/chat-tree";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
+import type { HelperTask } from "../../needs-you/chat-tree";
 import { chatHash } from "../../router/hashes";
 import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";

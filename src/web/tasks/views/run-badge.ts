@@ -1,6 +1,6 @@
-import { digestOf } from "../../chat/open/needs-you/session-digest";
-import { sessionStatusBadge } from "../../chat/open/needs-you/status-badges";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
+import { digestOf } from "../../needs-you/session-digest";
+import { sessionStatusBadge } from "../../needs-you/status-badges";
 import { useSessionEvents } from "../../stores/session-events";
 import { failureNoticeKey } from "../../stores/session-status";
 import { useSessionStatus } from "../../stores/sessions";

@@ -1,5 +1,5 @@
-import { chatHash } from "../../../router/hashes";
-import { ownerOfSession } from "../../../stores/session-parents";
+import { chatHash } from "../router/hashes";
+import { ownerOfSession } from "../stores/session-parents";
 
 /** Where the person sees what a session does: in its chat, or on a screen of its own for a helper. */
 export function sessionChatHash(sessionId: string): string {

@@ -1,5 +1,5 @@
 import type { UserTask } from "@mivo/shared/records/user-task";
-import type { RecordRow } from "../../../stores/records";
+import type { RecordRow } from "../stores/records";
 import type { ChatRow } from "./chat-tree";
 
 /** Something that a coworker asked the person to do. */

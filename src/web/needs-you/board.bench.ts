@@ -1,8 +1,8 @@
 import { bench, describe } from "vitest";
-import "../../../i18n/testing";
-import { call, eventsOf, result } from "../../../stores/sample-session";
-import { appendSessionEvents } from "../../../stores/session-events";
-import { applySessionStatuses } from "../../../stores/sessions";
+import "../i18n/testing";
+import { call, eventsOf, result } from "../stores/sample-session";
+import { appendSessionEvents } from "../stores/session-events";
+import { applySessionStatuses } from "../stores/sessions";
 import { createNeedsYouBoard } from "./board";
 import { sessionId, status } from "./sample-board";
 import { putManyChats } from "./sample-crowd";

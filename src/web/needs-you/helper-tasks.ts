@@ -1,5 +1,5 @@
-import { type HelperRuns, rootChatOf } from "../../../coworkers/helper-runs";
-import type { ParentOf } from "../../../stores/session-parents";
+import { type HelperRuns, rootChatOf } from "../coworkers/helper-runs";
+import type { ParentOf } from "../stores/session-parents";
 import type { ChatArrangement, HelperTask } from "./chat-tree";
 import type { SessionFacts } from "./session-facts";
 

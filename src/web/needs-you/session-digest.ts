@@ -3,9 +3,9 @@ import { authorOf, isInstruction, type MessageAuthor } from "@mivo/shared/runtim
 import { wordsOf } from "@mivo/shared/runtime/protocol/message-words";
 import { isHelperTool, toolDescription } from "@mivo/shared/tools/classify";
 import { HELPER_TOOLS } from "@mivo/shared/tools/tables";
-import { EMPTY_LOG, type EventLog, logReducer } from "../../../stores/event-log";
-import { onAppDataReset } from "../../../stores/lifecycle";
-import { isTurnEnd } from "../../../stores/turn-ends";
+import { EMPTY_LOG, type EventLog, logReducer } from "../stores/event-log";
+import { onAppDataReset } from "../stores/lifecycle";
+import { isTurnEnd } from "../stores/turn-ends";
 
 /** What lists of chats tell of a session's events. */
 export interface SessionDigest {

@@ -5,12 +5,10 @@ import {
 } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { toolKind } from "@mivo/shared/tools/classify";
-import type { EventLog } from "../../../stores/event-log";
-import { memoizeByObject } from "../../../stores/memo";
-import type { PermissionDecision } from "../../../stores/send-queue";
-import { sessionFolderContext } from "../../delivery/workspace";
-import { describeAskedFacts, describeToolAsk } from "../../tools/ask";
-import { askUserQuestionInput } from "../../transcript/model/engine-questions";
+import { sessionTranscriptInput } from "../chat/delivery/session-transcript";
+import { sessionFolderContext } from "../chat/delivery/workspace";
+import { describeAskedFacts, describeToolAsk } from "../chat/tools/ask";
+import { askUserQuestionInput } from "../chat/transcript/model/engine-questions";
 import {
   buildTranscript,
   type PermissionRecord,
@@ -18,8 +16,10 @@ import {
   type TranscriptItem,
   type TranscriptModel,
   type TranscriptTurn,
-} from "../../transcript/model/model";
-import { sessionTranscriptInput } from "../session-transcript";
+} from "../chat/transcript/model/model";
+import type { EventLog } from "../stores/event-log";
+import { memoizeByObject } from "../stores/memo";
+import type { PermissionDecision } from "../stores/send-queue";
 import type { WaitingSession } from "./approvals-of-chats";
 
 // What a session asks the person just now, and in which order a chat's own requests and those of its helpers come.

@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
-import { EMPTY_LOG, mergeEvents } from "../../../stores/event-log";
-import { answer, ask, call, eventsOf, SESSION, type Step, uuid } from "../../../stores/sample-session";
-import type { PermissionDecision } from "../../../stores/send-queue";
-import { buildTranscript, type PermissionRecord } from "../../transcript/model/model";
+import { buildTranscript, type PermissionRecord } from "../chat/transcript/model/model";
+import { EMPTY_LOG, mergeEvents } from "../stores/event-log";
+import { answer, ask, call, eventsOf, SESSION, type Step, uuid } from "../stores/sample-session";
+import type { PermissionDecision } from "../stores/send-queue";
 import { mergeHelperPermissionQueue, openPermissionsOfSession, somethingElseWaits } from "./pending";
 import { request, status } from "./sample-board";
 

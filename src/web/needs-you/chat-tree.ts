@@ -1,7 +1,7 @@
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
-import { anyAncestor, type ParentOf } from "../../../stores/session-parents";
-import type { StatusDescriptor } from "../../../stores/session-status";
+import { anyAncestor, type ParentOf } from "../stores/session-parents";
+import type { StatusDescriptor } from "../stores/session-status";
 
 // Chats as the sidebar groups them: by project and coworker, those that a chat started below it, pinned ones on top.
 

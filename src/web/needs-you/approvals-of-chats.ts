@@ -1,7 +1,7 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
-import type { LimitRemovalApproval } from "../../../limits/removal-approvals";
-import { HELPER_REQUEST_GRACE_MS, showHelperRequest } from "../../../needs-you/notification-rules";
-import type { PermissionRecord } from "../../transcript/model/model";
+import type { PermissionRecord } from "../chat/transcript/model/model";
+import type { LimitRemovalApproval } from "../limits/removal-approvals";
+import { HELPER_REQUEST_GRACE_MS, showHelperRequest } from "./notification-rules";
 import type { OpenRequest, SessionFacts } from "./session-facts";
 
 /** Something that waits for the person's yes, no or answer. */

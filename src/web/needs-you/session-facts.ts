@@ -1,10 +1,10 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
-import type { EventLog } from "../../../stores/event-log";
-import type { PermissionDecision } from "../../../stores/send-queue";
-import { createTranscriptBuilder } from "../../transcript/model/builder";
-import type { PermissionRecord } from "../../transcript/model/model";
+import { createTranscriptBuilder } from "../chat/transcript/model/builder";
+import type { PermissionRecord } from "../chat/transcript/model/model";
+import type { EventLog } from "../stores/event-log";
+import type { PermissionDecision } from "../stores/send-queue";
 import { openPermissionsOfSession, requestEvent, waitsForPerson } from "./pending";
 import { digestOf, helpersWithin } from "./session-digest";
 

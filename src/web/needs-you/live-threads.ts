@@ -1,12 +1,12 @@
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
-import type { ChatViewRow } from "../../../stores/chats-view";
-import type { RecordRow } from "../../../stores/records";
-import { getSessionEvents } from "../../../stores/session-events";
-import { ownerOfSession } from "../../../stores/session-parents";
-import { findSession, getSessionStatus } from "../../../stores/sessions";
-import type { HistoryNeeds } from "../../../sync/session-histories";
+import type { ChatViewRow } from "../stores/chats-view";
+import type { RecordRow } from "../stores/records";
+import { getSessionEvents } from "../stores/session-events";
+import { ownerOfSession } from "../stores/session-parents";
+import { findSession, getSessionStatus } from "../stores/sessions";
+import type { HistoryNeeds } from "../sync/session-histories";
 import { buildThreadRow, byActivity, type ThreadParts, type ThreadRow } from "./thread-rows";
 
 export interface ThreadRecords {

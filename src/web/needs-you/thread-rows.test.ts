@@ -1,7 +1,7 @@
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { expect, it } from "vitest";
-import { EMPTY_LOG, mergeEvents } from "../../../stores/event-log";
-import { done, eventsOf, failed, type Step, said, text, uuid } from "../../../stores/sample-session";
+import { EMPTY_LOG, mergeEvents } from "../stores/event-log";
+import { done, eventsOf, failed, type Step, said, text, uuid } from "../stores/sample-session";
 import { chat, status, thread } from "./sample-board";
 import { buildThreadRow } from "./thread-rows";
 

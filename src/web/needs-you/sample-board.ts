@@ -2,7 +2,7 @@ import type { Chat } from "@mivo/shared/records/chat";
 import type { Project } from "@mivo/shared/records/project";
 import type { Thread } from "@mivo/shared/records/thread";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { uuid } from "../../../stores/sample-session";
+import { uuid } from "../stores/sample-session";
 
 // Short ways to write down what a person has going on, for tests and benches.
 

@@ -1,6 +1,6 @@
-import { markTableLoaded } from "../../../stores/loaded";
-import { putCachedRecords, RECORD_STORES } from "../../../stores/records";
-import { applySessionStatuses, setSessionList } from "../../../stores/sessions";
+import { markTableLoaded } from "../stores/loaded";
+import { putCachedRecords, RECORD_STORES } from "../stores/records";
+import { applySessionStatuses, setSessionList } from "../stores/sessions";
 import { chat, coworker, project, request, sessionId, status, thread } from "./sample-board";
 
 const CHATS = 3000;

@@ -1,7 +1,7 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { type SessionStatusState, sessionStatusState } from "@mivo/shared/runtime/session-work";
-import type { StatusDescriptor } from "../../../stores/session-status";
+import type { StatusDescriptor } from "../stores/session-status";
 
 export interface SessionStatusBadge extends Pick<StatusDescriptor, "tone"> {
   readonly state: SessionStatusState;

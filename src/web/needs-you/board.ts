@@ -2,18 +2,20 @@ import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { createSignal } from "@mivo/shared/stores/signal";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import { useCallback, useSyncExternalStore } from "react";
-import { compileHelperChats, helperRunsStore } from "../../../coworkers/helper-runs";
-import { getOpenProposals } from "../../../coworkers/open-proposals";
-import { pickCoworker } from "../../../coworkers/pick";
-import { useStoreSelector } from "../../../hooks/use-store";
-import { regionStore } from "../../../i18n/region";
-import { subscribeTextLocale } from "../../../i18n/store";
-import { getI18n } from "../../../i18n/use-i18n";
-import { limitRemovalApprovals } from "../../../limits/removal-approvals";
-import type { ChatViewRow } from "../../../stores/chats-view";
-import { runSafely } from "../../../stores/lifecycle";
-import { subscribeLoadedTables, tablesLoaded } from "../../../stores/loaded";
-import { memoizeByObject } from "../../../stores/memo";
+import { placeNameOf } from "../chat/delivery/session-transcript";
+import { isTrainingChat } from "../chat/delivery/titles";
+import { compileHelperChats, helperRunsStore } from "../coworkers/helper-runs";
+import { getOpenProposals } from "../coworkers/open-proposals";
+import { pickCoworker } from "../coworkers/pick";
+import { useStoreSelector } from "../hooks/use-store";
+import { regionStore } from "../i18n/region";
+import { subscribeTextLocale } from "../i18n/store";
+import { getI18n } from "../i18n/use-i18n";
+import { limitRemovalApprovals } from "../limits/removal-approvals";
+import type { ChatViewRow } from "../stores/chats-view";
+import { runSafely } from "../stores/lifecycle";
+import { subscribeLoadedTables, tablesLoaded } from "../stores/loaded";
+import { memoizeByObject } from "../stores/memo";
 import {
   chatsStore,
   coworkersStore,
@@ -31,10 +33,10 @@ import {
   threadsStore,
   trainedTasksStore,
   userTasksStore,
-} from "../../../stores/records";
-import { getSessionDecisions, subscribeDecisions } from "../../../stores/send-queue";
-import { getSessionEvents, subscribeAllSessionEvents } from "../../../stores/session-events";
-import { isSummarySession, parentOfSession } from "../../../stores/session-parents";
+} from "../stores/records";
+import { getSessionDecisions, subscribeDecisions } from "../stores/send-queue";
+import { getSessionEvents, subscribeAllSessionEvents } from "../stores/session-events";
+import { isSummarySession, parentOfSession } from "../stores/session-parents";
 import {
   findSession,
   getSessionStatus,
@@ -42,17 +44,15 @@ import {
   getSessions,
   subscribeSessionList,
   subscribeSessionStatuses,
-} from "../../../stores/sessions";
+} from "../stores/sessions";
 import {
   getFailedHistoryReads,
   type HistoryNeeds,
   subscribeFailedHistoryReads,
   useSessionHistories,
   watchedStore,
-} from "../../../sync/session-histories";
-import { nextRunOf, nextRunStore } from "../../../tasks/next-runs";
-import { isTrainingChat } from "../../delivery/titles";
-import { placeNameOf } from "../session-transcript";
+} from "../sync/session-histories";
+import { nextRunOf, nextRunStore } from "../tasks/next-runs";
 import type { NeedsYouApproval } from "./approvals-of-chats";
 import { type BoardCore, buildNeedsYouBoard, type ProposalRow } from "./build-board";
 import { chatNews, chatRowOf } from "./chat-rows";

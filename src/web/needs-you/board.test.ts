@@ -1,15 +1,15 @@
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import "../../../i18n/testing";
-import { testPage } from "../../../device/testing";
-import { resetAppData } from "../../../stores/lifecycle";
-import { markTableLoaded } from "../../../stores/loaded";
-import { putCachedRecords, RECORD_STORES } from "../../../stores/records";
-import { ask, done, eventsOf, text, uuid } from "../../../stores/sample-session";
-import { setPermissionDecision } from "../../../stores/send-queue";
-import { appendSessionEvents } from "../../../stores/session-events";
-import { applySessionStatuses } from "../../../stores/sessions";
-import { watchedStore } from "../../../sync/session-histories";
+import "../i18n/testing";
+import { testPage } from "../device/testing";
+import { resetAppData } from "../stores/lifecycle";
+import { markTableLoaded } from "../stores/loaded";
+import { putCachedRecords, RECORD_STORES } from "../stores/records";
+import { ask, done, eventsOf, text, uuid } from "../stores/sample-session";
+import { setPermissionDecision } from "../stores/send-queue";
+import { appendSessionEvents } from "../stores/session-events";
+import { applySessionStatuses } from "../stores/sessions";
+import { watchedStore } from "../sync/session-histories";
 import { createNeedsYouBoard } from "./board";
 import { chat, coworker, project, request, sessionId, status, thread } from "./sample-board";
 

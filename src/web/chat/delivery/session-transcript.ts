@@ -3,8 +3,8 @@ import { projectFolderLabel } from "../../coworkers/folder-label";
 import { getProjects } from "../../stores/records";
 import { chatAround } from "../../stores/session-parents";
 import { findSession } from "../../stores/sessions";
-import { sessionFolderContext } from "../delivery/workspace";
 import type { TranscriptInput } from "../transcript/model/model";
+import { sessionFolderContext } from "./workspace";
 
 /** The name of the project or folder in which a session works. */
 export function placeNameOf(sessionId: string): string {

@@ -3,9 +3,9 @@ import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/prot
 import { wordsOf } from "@mivo/shared/runtime/protocol/message-words";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork, isRestartMessage } from "@mivo/shared/runtime/session-work";
-import type { ChatViewRow } from "../../../stores/chats-view";
-import type { EventLog } from "../../../stores/event-log";
-import { type StatusDescriptor, sessionStatusDescriptor } from "../../../stores/session-status";
+import type { ChatViewRow } from "../stores/chats-view";
+import type { EventLog } from "../stores/event-log";
+import { type StatusDescriptor, sessionStatusDescriptor } from "../stores/session-status";
 import { digestOf, isRelayed, isSilentAt, type Said } from "./session-digest";
 
 /** A thread as lists show it. */

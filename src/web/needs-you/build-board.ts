@@ -1,11 +1,11 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
-import { type HelperRuns, type HelperWork, helperChatTitle } from "../../../coworkers/helper-runs";
-import type { ProposalGroup } from "../../../coworkers/open-proposals";
-import type { I18n } from "../../../i18n/use-i18n";
-import type { LimitRemovalApproval } from "../../../limits/removal-approvals";
-import { anyAncestor, type ParentOf } from "../../../stores/session-parents";
+import { type HelperRuns, type HelperWork, helperChatTitle } from "../coworkers/helper-runs";
+import type { ProposalGroup } from "../coworkers/open-proposals";
+import type { I18n } from "../i18n/use-i18n";
+import type { LimitRemovalApproval } from "../limits/removal-approvals";
+import { anyAncestor, type ParentOf } from "../stores/session-parents";
 import {
   approvalCount,
   approvalsOfChats,
