@@ -1,6 +1,6 @@
 import type { CachedRecord } from "@mivo/shared/records/record-meta";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { useState } from "react";
 import { createRoot } from "react-dom/client";
 import { useReadMark } from "../src/web/chat/open/read-marks";

@@ -1,6 +1,6 @@
 import type { EngineLaunch, EngineResult } from "@mivo/shared/engines/contract";
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import { type Harness, ListHarnessesOutputSchema } from "@mivo/shared/runtime/protocol/tools";
+import { type Harness, ListHarnessesOutputSchema } from "@mivo/shared/runtime/protocol/harness";
 import { reportMainError } from "../process/errors";
 import type { HarnessLister } from "../runtime/harnesses";
 import { installAdapter } from "./adapter";

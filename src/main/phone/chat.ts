@@ -5,7 +5,6 @@ import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { sendOrSteer } from "@mivo/shared/runtime/protocol/tools";
 import { chatTools } from "@mivo/shared/runtime/protocol/tools/chats";
 import type {
   NoOtherArguments,
@@ -14,7 +13,7 @@ import type {
   ToolOutput,
 } from "@mivo/shared/runtime/protocol/tools/define";
 import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
-import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { sendOrSteer, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { z } from "zod";
 
 /** What phone calls need of the Runtime. */

@@ -8,7 +8,7 @@ import {
   HealthSnapshotSchema,
   type ServiceProbe,
 } from "@mivo/shared/report/health";
-import { ListHarnessesOutputSchema } from "@mivo/shared/runtime/protocol/tools";
+import { ListHarnessesOutputSchema } from "@mivo/shared/runtime/protocol/harness";
 import { z } from "zod";
 import { cuaDriverVersion, isCuaDriverReady } from "../computer-use/probe";
 import type { ProcessRunner } from "../process/runner";

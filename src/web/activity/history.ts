@@ -1,7 +1,7 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { sessionIdTime } from "@mivo/shared/runtime/protocol/ids";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { useCallback, useMemo } from "react";
 import { featureOff } from "../device/bridge";

@@ -1,6 +1,6 @@
 import { callerOver } from "@mivo/shared/runtime/calling/call";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import { expect, it, vi } from "vitest";
 import { testPage } from "../device/testing";
 import { createHistoryLoader } from "./load-history";

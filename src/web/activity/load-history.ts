@@ -1,6 +1,6 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { appendEventBatch } from "../stores/session-events";
 import { listRuntimeSessions, reloadFailedSessions } from "../sync/session-readers";

@@ -1,4 +1,4 @@
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import { PERSONAL_GROUP_ID } from "@mivo/shared/runtime/protocol/tools/chats";
 import { expect, it } from "vitest";
 import {

@@ -1,7 +1,7 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { sessionIdTime } from "@mivo/shared/runtime/protocol/ids";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { PERSONAL_GROUP_ID } from "@mivo/shared/runtime/protocol/tools/chats";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import type { MessageKey } from "../i18n/catalogs/en/index";

@@ -1,5 +1,5 @@
+import type { ConnectorLeftOut } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { ConnectorLeftOut } from "@mivo/shared/runtime/protocol/tools";
 import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo } from "react";
 import { featureOff } from "../device/bridge";

@@ -1,5 +1,5 @@
 import { parseLearnedChanges } from "@mivo/shared/coworkers/learned";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import { expect, it } from "vitest";
 import type { RecordRow } from "../stores/records";
 import { findLearningReviews, learnedItems } from "./learning";

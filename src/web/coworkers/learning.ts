@@ -7,7 +7,7 @@ import {
   scheduledSource,
 } from "@mivo/shared/coworkers/learned";
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import { useEffect, useMemo } from "react";
 import { memoizeByObject } from "../stores/memo";
 import { findChat, getChats, type RecordRow, subscribeChats, useChats } from "../stores/records";

@@ -4,8 +4,8 @@ import type { Coworker } from "@mivo/shared/records/coworker";
 import type { Project } from "@mivo/shared/records/project";
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import { sessionIdTime } from "@mivo/shared/runtime/protocol/ids";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { activeScheduleCount, type RosterTaskSummary, rosterTaskSummary } from "./display";
 

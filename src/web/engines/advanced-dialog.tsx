@@ -1,10 +1,10 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { ModelInfo } from "@mivo/shared/runtime/protocol/harness";
 import {
   type EffortLevel,
   EffortLevelSchema,
   type ModelOptions,
 } from "@mivo/shared/runtime/protocol/model-options";
-import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
 import { useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { navigate } from "../router/router";

@@ -1,6 +1,6 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { ModelInfo } from "@mivo/shared/runtime/protocol/harness";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
-import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
 import { type ReactNode, Suspense, useEffect, useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { useSessionModels } from "../stores/models";

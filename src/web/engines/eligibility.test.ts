@@ -1,4 +1,4 @@
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { expect, it } from "vitest";
 import { type EngineFacts, engineIneligibility, engineVerdict, selectableEngines } from "./eligibility";
 import { engineRows } from "./engine-menu";

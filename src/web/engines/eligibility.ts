@@ -1,7 +1,7 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { isCatalogWarming } from "@mivo/shared/runtime/protocol/errors";
-import type { Harness, ModelsOutput } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness, ModelsOutput } from "@mivo/shared/runtime/protocol/harness";
 import { useMemo } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useHarnesses } from "../stores/harnesses";

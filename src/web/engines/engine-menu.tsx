@@ -1,4 +1,4 @@
-import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
+import type { ModelInfo } from "@mivo/shared/runtime/protocol/harness";
 import { type ReactNode, useId } from "react";
 import { featureOff } from "../device/bridge";
 import type { I18n } from "../i18n/use-i18n";

@@ -1,5 +1,5 @@
+import type { ModelInfo } from "@mivo/shared/runtime/protocol/harness";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
-import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
 import { useState } from "react";
 import { BannerSlot } from "../chat/notices/banner-slot";
 import { AdvancedEngineDialog } from "../engines/advanced-dialog";

@@ -1,4 +1,4 @@
-import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
+import type { ModelInfo } from "@mivo/shared/runtime/protocol/harness";
 import { ModelRow } from "../engines/models/list";
 import { UsagePanel } from "../engines/usage/panel";
 import type { ReportedUsage, UsageWindow } from "../engines/usage/reading";

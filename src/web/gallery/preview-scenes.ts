@@ -1,8 +1,9 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { ChatSchema } from "@mivo/shared/records/chat";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { ModelsOutput } from "@mivo/shared/runtime/protocol/harness";
+import type { ReadMessage } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { ModelsOutput, ReadMessage } from "@mivo/shared/runtime/protocol/tools";
 import { coworker, project, sessionId, status } from "../needs-you/sample-board";
 import type { TextDelta } from "../stores/live-text";
 import type { RecordRow } from "../stores/records";

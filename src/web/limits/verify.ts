@@ -1,6 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import { waitUntil } from "@mivo/shared/values/wait-until";
 import {
   getChats,

@@ -1,5 +1,5 @@
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import type { ChatViewRow } from "../stores/chats-view";
 import type { RecordRow } from "../stores/records";

@@ -1,4 +1,4 @@
-import type { FoldersListOutputSchema } from "@mivo/shared/runtime/protocol/tools";
+import type { FoldersListOutputSchema } from "@mivo/shared/runtime/protocol/tools/folders";
 import { useEffect, useState } from "react";
 import type { z } from "zod";
 import type { MessageKey } from "../i18n/catalogs/en/index";

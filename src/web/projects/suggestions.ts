@@ -1,4 +1,4 @@
-import type { ProjectCandidate } from "@mivo/shared/runtime/protocol/tools";
+import type { ProjectCandidate } from "@mivo/shared/runtime/protocol/tools/folders";
 import { useEffect, useMemo, useState } from "react";
 import { featureOff } from "../device/bridge";
 import { aiAppName } from "../engines/apps/names";

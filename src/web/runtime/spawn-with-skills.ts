@@ -1,6 +1,6 @@
 import { recordRefusal } from "@mivo/shared/report/refusals";
 import type { RuntimeCaller, RuntimeCallOptions, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
-import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
+import type { SpawnOutput } from "@mivo/shared/runtime/protocol/session";
 import { type SpawnArguments, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { prepareComputerUse, rememberComputerUse } from "./computer-use";
 

@@ -1,5 +1,5 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { waitUntil } from "@mivo/shared/values/wait-until";
 import { useStore } from "../hooks/use-store";

@@ -1,5 +1,5 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import type { ModelsOutput } from "@mivo/shared/runtime/protocol/tools";
+import type { ModelsOutput } from "@mivo/shared/runtime/protocol/harness";
 import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
 import { useStore, useStoreSelector } from "../hooks/use-store";
 import { onAppDataReset } from "./lifecycle";

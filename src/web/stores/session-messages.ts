@@ -1,4 +1,4 @@
-import type { ReadMessage } from "@mivo/shared/runtime/protocol/tools";
+import type { ReadMessage } from "@mivo/shared/runtime/protocol/session";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useStore } from "../hooks/use-store";
 import { onAppDataReset } from "./lifecycle";

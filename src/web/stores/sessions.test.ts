@@ -1,5 +1,5 @@
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { beforeEach, expect, it, vi } from "vitest";
 import {
   applySessionStatus,

@@ -1,7 +1,7 @@
 import { clearRelayWaits } from "@mivo/shared/runtime/calling/relay-wait";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { createExternalStore, type ReadableStore } from "@mivo/shared/stores/external-store";
 import { createSignal } from "@mivo/shared/stores/signal";
 import { structurallyEqual } from "@mivo/shared/values/equality";

@@ -1,7 +1,7 @@
 import { messageSeqMap } from "@mivo/shared/runtime/calling/history-provenance";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { SessionEventSchema } from "@mivo/shared/runtime/protocol/events";
-import { type ReadMessage, ReadMessageSchema } from "@mivo/shared/runtime/protocol/tools";
+import { type ReadMessage, ReadMessageSchema } from "@mivo/shared/runtime/protocol/session";
 import { z } from "zod";
 import { bridgeOf } from "../device/bridge";
 import { useStoreSelector } from "../hooks/use-store";

@@ -1,6 +1,7 @@
 import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import type { ProjectCandidate, ReadMessage, SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import type { ReadMessage, SessionListEntry } from "@mivo/shared/runtime/protocol/session";
+import type { ProjectCandidate } from "@mivo/shared/runtime/protocol/tools/folders";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { type Backoff, createBackoff } from "@mivo/shared/values/backoff";

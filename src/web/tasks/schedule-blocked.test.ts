@@ -1,4 +1,4 @@
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { expect, it } from "vitest";
 import "../i18n/testing";
 import { getI18n } from "../i18n/use-i18n";

@@ -1,5 +1,5 @@
 import type { Coworker } from "@mivo/shared/records/coworker";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { aiAppName } from "../engines/apps/names";
 import { engineIneligibility, engineSelection } from "../engines/eligibility";
 import type { I18n } from "../i18n/use-i18n";

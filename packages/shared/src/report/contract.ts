@@ -10,8 +10,9 @@ import {
   SessionStateSchema,
 } from "../runtime/protocol/enums";
 import { RuntimeErrorCodeSchema } from "../runtime/protocol/error-codes";
+import { RoutingCandidateSchema } from "../runtime/protocol/harness";
 import { SessionIdSchema } from "../runtime/protocol/ids";
-import { RoutingCandidateSchema, SessionUsageShape } from "../runtime/protocol/tools";
+import { SessionUsageShape } from "../runtime/protocol/session";
 import { ActivityListSchema, DictationFeedBreadcrumbSchema } from "./activity";
 import { ScreenNameSchema, UpdateInstallActivitySchema } from "./breadcrumbs";
 import { CallTimingSchema, WakeRecordReadSchema } from "./call-diagnostics";

@@ -1,5 +1,5 @@
 import type { SessionEvent } from "./protocol/events";
-import type { Harness } from "./protocol/tools";
+import type { Harness } from "./protocol/harness";
 
 // How work goes on that an AI app's usage limit has ended.
 

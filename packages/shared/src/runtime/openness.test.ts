@@ -6,17 +6,13 @@ import { ContinuationStartSchema } from "./protocol/continuation-start";
 import { CopilotIdentityCheckSchema } from "./protocol/enums";
 import { RelayRefusalSchema, RunnerFolderEvidenceSchema, RuntimeErrorDataSchema } from "./protocol/errors";
 import { SessionEventSchema } from "./protocol/events";
+import { ListHarnessesOutputSchema, ModelsOutputSchema } from "./protocol/harness";
 import { QuestionReplySchema } from "./protocol/questions";
 import { SAMPLE_EVENTS, sampleEvent } from "./protocol/sample-events";
+import { SessionsOutputSchema, SpawnOutputSchema } from "./protocol/session";
 import { StatusOutputSchema } from "./protocol/status";
-import {
-  LimitPolicyResultSchema,
-  ListHarnessesOutputSchema,
-  ModelsOutputSchema,
-  ProjectCandidatesOutputSchema,
-  SessionsOutputSchema,
-  SpawnOutputSchema,
-} from "./protocol/tools";
+import { ProjectCandidatesOutputSchema } from "./protocol/tools/folders";
+import { LimitPolicyResultSchema } from "./protocol/tools/limits";
 
 const SESSION = "ses_0192f3a1-7c4e-7abc-8def-0123456789ab";
 const GROUP = "grp_0192f3a1-7c4e-7abc-8def-0123456789ab";

@@ -1,5 +1,5 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import type { Database } from "better-sqlite3";
 import { z } from "zod";
 import type { Records } from "../records/records";

@@ -1,5 +1,5 @@
 import type { HarnessUsagePage, HarnessUsageStatus, HarnessUsageWindow } from "@mivo/shared/engines/usage";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { digestOf } from "../digest";
 import type { PlanUsage } from "../harness/harnesses";
 

@@ -7,7 +7,7 @@ import {
   type ConnectorLeftOut,
   ConnectorLeftOutSchema,
   type ConnectorReport,
-} from "@mivo/shared/runtime/protocol/tools";
+} from "@mivo/shared/runtime/protocol/session";
 import { COMPUTER_SERVER, RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";

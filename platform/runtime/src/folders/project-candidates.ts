@@ -1,7 +1,7 @@
 import { statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, sep } from "node:path";
-import type { ProjectCandidate } from "@mivo/shared/runtime/protocol/tools";
+import type { ProjectCandidate } from "@mivo/shared/runtime/protocol/tools/folders";
 import type { RuntimeContext } from "../context";
 import type { PastWork } from "../harness/harnesses";
 

@@ -1,7 +1,7 @@
 import type { ToolKind } from "@agentclientprotocol/sdk";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { Capability, SessionMode } from "@mivo/shared/runtime/protocol/enums";
-import type { Steering } from "@mivo/shared/runtime/protocol/tools";
+import type { Steering } from "@mivo/shared/runtime/protocol/harness";
 import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import type { MakeBeside } from "./beside";
 import { claudeGate, codexGate, copilotGate, type MakeGate, openCodeGate } from "./gates";

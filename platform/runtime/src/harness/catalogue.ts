@@ -1,5 +1,5 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import type { ModelInfo, ModelsOutput } from "@mivo/shared/runtime/protocol/tools";
+import type { ModelInfo, ModelsOutput } from "@mivo/shared/runtime/protocol/harness";
 import type { Agent } from "./agent";
 import { AI_APPS } from "./apps";
 

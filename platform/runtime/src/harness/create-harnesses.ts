@@ -11,7 +11,7 @@ import {
   type QuotaWindow,
   type RoutingCandidate,
   type RoutingReason,
-} from "@mivo/shared/runtime/protocol/tools";
+} from "@mivo/shared/runtime/protocol/harness";
 import { parseJson } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";

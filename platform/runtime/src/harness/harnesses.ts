@@ -1,6 +1,6 @@
 import type { ModelPicks } from "@mivo/shared/engines/contract";
 import type { Capability, SessionMode } from "@mivo/shared/runtime/protocol/enums";
-import type { Harness, ModelsOutput, RoutingSchema } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness, ModelsOutput, RoutingSchema } from "@mivo/shared/runtime/protocol/harness";
 import type { z } from "zod";
 import type { Agent, AgentListener, AgentStart } from "./agent";
 import type { PlanWindow } from "./unsettled";

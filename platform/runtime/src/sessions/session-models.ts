@@ -1,5 +1,5 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
-import type { ModelsOutput } from "@mivo/shared/runtime/protocol/tools";
+import type { ModelsOutput } from "@mivo/shared/runtime/protocol/harness";
 import type { Agent } from "../harness/agent";
 import { catalogueOf } from "../harness/catalogue";
 import type { Harnesses } from "../harness/harnesses";

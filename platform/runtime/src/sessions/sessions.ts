@@ -1,17 +1,18 @@
 import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { ModelsOutput } from "@mivo/shared/runtime/protocol/harness";
 import type { MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { QuestionReply } from "@mivo/shared/runtime/protocol/questions";
+import type { SessionListEntry, SpawnOutput } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type {
   CancelOutputSchema,
-  ModelsOutput,
-  SessionListEntry,
-  SpawnOutput,
-} from "@mivo/shared/runtime/protocol/tools";
-import type { MessageRequest, SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
+  MessageRequest,
+  SendAnswer,
+  SpawnRequest,
+} from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { z } from "zod";
 import type { ChatPlace } from "../connectors/chat-connectors";
 import type { HookedCall } from "./call-checks";

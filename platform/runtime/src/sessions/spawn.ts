@@ -3,7 +3,7 @@ import { writerOf } from "@mivo/shared/runtime/protocol/history-content";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
-import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
+import type { SpawnOutput } from "@mivo/shared/runtime/protocol/session";
 import type { SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { noteClientView } from "../account/person-side";
 import type { RuntimeContext } from "../context";

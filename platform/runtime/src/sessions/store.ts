@@ -1,7 +1,7 @@
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
-import type { Isolation, SessionListEntry, SessionUsage } from "@mivo/shared/runtime/protocol/tools";
+import type { Isolation, SessionListEntry, SessionUsage } from "@mivo/shared/runtime/protocol/session";
 import type { Database } from "better-sqlite3";
 import { type ContextUsage, TOOLS_REOPENED, TOOLS_UNAVAILABLE, type TurnUsage } from "../harness/agent";
 import { createEventReader, type EventRow } from "../store/stored-events";

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Chat } from "@mivo/shared/records/chat";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { readCoworkerMessage } from "@mivo/shared/runtime/protocol/coworker-message";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import { afterAll, expect, it, vi } from "vitest";
 import { connectClient, readEvents, startTestDaemon } from "../daemon/testing";
 

@@ -2,7 +2,7 @@ import { readdirSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, isAbsolute, join, relative } from "node:path";
 import { newUuidV7, SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
-import type { FolderRow } from "@mivo/shared/runtime/protocol/tools";
+import type { FolderRow } from "@mivo/shared/runtime/protocol/tools/folders";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { isGrantProven } from "../folders/grant-proof";
 import { isNetworkFolder } from "../folders/network-folder";

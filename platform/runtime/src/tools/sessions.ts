@@ -1,4 +1,4 @@
-import { ReadMessageSchema } from "@mivo/shared/runtime/protocol/tools";
+import { ReadMessageSchema } from "@mivo/shared/runtime/protocol/session";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { waitUntil } from "@mivo/shared/values/wait-until";
 import { refuse } from "../refusal";

@@ -1,6 +1,6 @@
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
 import type { Table } from "@mivo/shared/records/tables";
-import { ListHarnessesOutputSchema } from "@mivo/shared/runtime/protocol/tools";
+import { ListHarnessesOutputSchema } from "@mivo/shared/runtime/protocol/harness";
 import { ANALYTICS_ENGINE_NAMES } from "@mivo/shared/usage/contract";
 import type { AccountRecords } from "../../account/roots-database";
 import type { HarnessLister } from "../../runtime/harnesses";

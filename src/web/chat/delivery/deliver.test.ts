@@ -4,8 +4,8 @@ import { callerOver, type RuntimeCaller } from "@mivo/shared/runtime/calling/cal
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { setBridgeSource } from "../../device/bridge";
 import { setCurrentRuntime } from "../../stores/current-runtime";

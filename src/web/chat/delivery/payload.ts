@@ -4,7 +4,7 @@ import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { HistoryContent } from "@mivo/shared/runtime/protocol/history-content";
 import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { type BrainstormKind, withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
-import { sendOrSteer } from "@mivo/shared/runtime/protocol/tools";
+import { sendOrSteer } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { z } from "zod";
 import { type DeliveryTool, type Message, standingDispatch } from "../../stores/message";
 import { findSession, getSessionStatus } from "../../stores/sessions";

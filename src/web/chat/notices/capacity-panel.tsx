@@ -1,5 +1,5 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { useEffect, useState } from "react";

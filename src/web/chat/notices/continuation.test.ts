@@ -1,4 +1,4 @@
-import type { RoutingCandidate } from "@mivo/shared/runtime/protocol/tools";
+import type { RoutingCandidate } from "@mivo/shared/runtime/protocol/harness";
 import { expect, it } from "vitest";
 import { testPage } from "../../device/testing";
 import { type ChatContinuationState, type ContinuationOperation, IDLE } from "../delivery/continuation/store";

@@ -1,7 +1,7 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { runnerFolderRefusal } from "@mivo/shared/runtime/protocol/errors";
-import type { RoutingCandidate } from "@mivo/shared/runtime/protocol/tools";
+import type { RoutingCandidate } from "@mivo/shared/runtime/protocol/harness";
 import { featureOff } from "../../device/bridge";
 import { aiAppName } from "../../engines/apps/names";
 import { rateLimitFromError, rateLimitMessage } from "../../engines/apps/rate-limits";

@@ -1,6 +1,6 @@
 import { type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { type RoutingCandidate, RoutingCandidatesSchema } from "@mivo/shared/runtime/protocol/tools";
+import { type RoutingCandidate, RoutingCandidatesSchema } from "@mivo/shared/runtime/protocol/harness";
 import { featureOff } from "../../device/bridge";
 import { aiAppName } from "../../engines/apps/names";
 import type { MessageKey } from "../../i18n/catalogs/en/index";

@@ -1,5 +1,5 @@
+import type { ConnectorLeftOut } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { ConnectorLeftOut } from "@mivo/shared/runtime/protocol/tools";
 import { Suspense, useState } from "react";
 import { type ConnectorClient, useConnectorsClient } from "../../connectors/client";
 import { leftOutConnectorAction, useLeftOutConnectors } from "../../connectors/left-out";

@@ -1,5 +1,5 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { expect, it } from "vitest";
 import type { I18n } from "../../i18n/use-i18n";
 import { EMPTY_LOG, mergeEvents } from "../../stores/event-log";

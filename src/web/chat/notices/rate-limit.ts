@@ -5,7 +5,7 @@ import {
   limitMoveId,
   soonestAvailableEngine,
 } from "@mivo/shared/runtime/limit-resume";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { aiAppName } from "../../engines/apps/names";
 import { rateLimitMessage, singleEngineLimitNotice } from "../../engines/apps/rate-limits";
 import { type I18n, useI18n } from "../../i18n/use-i18n";

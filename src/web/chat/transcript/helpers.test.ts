@@ -1,5 +1,5 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import { expect, it } from "vitest";
 import { EMPTY_LOG, mergeEvents } from "../../stores/event-log";
 import { done, eventsOf, failed, SESSION, type Step, said, stopped, text } from "../../stores/sample-session";

@@ -1,8 +1,8 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { type EventLog, logReducer } from "../../stores/event-log";
 import { stoppedByRestart } from "../../stores/session-status";

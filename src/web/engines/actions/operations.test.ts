@@ -1,6 +1,6 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { installHandledReporter } from "@mivo/shared/report/handled";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { resetHarnesses, setHarnesses } from "../../stores/harnesses";
 import {

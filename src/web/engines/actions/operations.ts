@@ -1,7 +1,7 @@
 import type { InstallStep } from "@mivo/shared/engines/contract";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { useEffect } from "react";
 import { useStore } from "../../hooks/use-store";
 import {

@@ -1,6 +1,6 @@
 import { callerOver, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import { installRuntimePort } from "@mivo/shared/runtime/calling/port";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { testPage } from "../../device/testing";
 import { setAppApi } from "../../stores/connection";

@@ -2,7 +2,7 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { appScopeArgument } from "@mivo/shared/runtime/calling/app-scope";
 import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import { CURRENT_APP_API, rememberHarnesses } from "@mivo/shared/runtime/protocol/app-api";
-import { type Harness, HarnessSchema } from "@mivo/shared/runtime/protocol/tools";
+import { type Harness, HarnessSchema } from "@mivo/shared/runtime/protocol/harness";
 import type { ToolArgumentsOf } from "@mivo/shared/runtime/protocol/tools/define";
 import { harnessTools } from "@mivo/shared/runtime/protocol/tools/harnesses";
 import { z } from "zod";

@@ -1,7 +1,7 @@
 import { ENGINE_IDS } from "@mivo/shared/records/product-fields";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { createBackoff } from "@mivo/shared/values/backoff";
 import type { Schedule } from "@mivo/shared/values/schedule";
 import { isSettingsRoute } from "../../router/hashes";

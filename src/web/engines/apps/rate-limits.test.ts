@@ -1,5 +1,5 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { expect, it } from "vitest";
 import { limitNoticeFromHarnesses, type RefusedWork, rateLimitFromError } from "./rate-limits";
 

@@ -5,7 +5,7 @@ import {
   type Harness,
   type RoutingCandidate,
   RoutingCandidatesSchema,
-} from "@mivo/shared/runtime/protocol/tools";
+} from "@mivo/shared/runtime/protocol/harness";
 import type { I18n } from "../../i18n/use-i18n";
 import { isSameDay } from "../../i18n/when";
 import { aiAppName } from "./names";

@@ -1,7 +1,7 @@
 import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import { SESSION_MODELS_APP_API } from "@mivo/shared/runtime/protocol/app-api";
 import { isCatalogWarming } from "@mivo/shared/runtime/protocol/errors";
-import type { ModelsOutput } from "@mivo/shared/runtime/protocol/tools";
+import type { ModelsOutput } from "@mivo/shared/runtime/protocol/harness";
 import { pause } from "@mivo/shared/values/pause";
 import { useEffect, useState } from "react";
 import { useAppApi } from "../../stores/connection";

@@ -1,5 +1,5 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
+import type { ModelInfo } from "@mivo/shared/runtime/protocol/harness";
 import type { ModelEntry } from "./entries";
 import { groupModelsByProvider, modelMatchesFilter } from "./reads";
 

@@ -1,4 +1,4 @@
-import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
+import type { ModelInfo } from "@mivo/shared/runtime/protocol/harness";
 import type { I18n } from "../../i18n/use-i18n";
 
 /** Stands between an AI app and its model, where both are named. */

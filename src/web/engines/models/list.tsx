@@ -1,4 +1,4 @@
-import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
+import type { ModelInfo } from "@mivo/shared/runtime/protocol/harness";
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { useRef } from "react";
 import { observeVisibleRect } from "../../hooks/visible-rect";

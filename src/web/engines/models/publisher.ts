@@ -1,7 +1,7 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { isCatalogWarming } from "@mivo/shared/runtime/protocol/errors";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import type { Schedule } from "@mivo/shared/values/schedule";
 import { isSettingsRoute } from "../../router/hashes";
 import { currentRoute } from "../../router/router";

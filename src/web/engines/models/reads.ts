@@ -1,6 +1,6 @@
 import type { ModelPicks } from "@mivo/shared/engines/contract";
 import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
-import type { ModelInfo, ModelsOutput } from "@mivo/shared/runtime/protocol/tools";
+import type { ModelInfo, ModelsOutput } from "@mivo/shared/runtime/protocol/harness";
 import { harnessTools } from "@mivo/shared/runtime/protocol/tools/harnesses";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useStore } from "../../hooks/use-store";

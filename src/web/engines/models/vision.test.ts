@@ -1,4 +1,4 @@
-import type { ModelsOutput } from "@mivo/shared/runtime/protocol/tools";
+import type { ModelsOutput } from "@mivo/shared/runtime/protocol/harness";
 import { expect, it } from "vitest";
 import { seesImages, visionModels } from "./vision";
 

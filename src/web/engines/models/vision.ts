@@ -1,4 +1,4 @@
-import type { Harness, ModelInfo, ModelsOutput } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness, ModelInfo, ModelsOutput } from "@mivo/shared/runtime/protocol/harness";
 
 /** A model that sees pictures. */
 interface VisionModel {

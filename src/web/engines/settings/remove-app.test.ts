@@ -1,7 +1,7 @@
 import type { HarnessMembershipResult } from "@mivo/shared/engines/account";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { callerOver } from "@mivo/shared/runtime/calling/call";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { testPage } from "../../device/testing";
 import { getHarnesses, resetHarnesses, setHarnesses } from "../../stores/harnesses";

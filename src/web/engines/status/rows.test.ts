@@ -1,5 +1,5 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { expect, it } from "vitest";
 import type { EngineActionState } from "../actions/operations";
 import {

@@ -1,5 +1,5 @@
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import type { EngineActionState } from "../actions/operations";
 import type { HarnessRefreshState } from "../apps/harness-requests";
 import { AI_APP_CATALOG, type AiApp } from "../apps/names";

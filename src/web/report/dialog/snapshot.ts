@@ -1,7 +1,7 @@
 import type { FeedbackRequest, ReportChat, ReportSession } from "@mivo/shared/report/telemetry";
 import { fullToolInput } from "@mivo/shared/runtime/protocol/events";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { toolInputPaths } from "../../chat/tools/facts";
 import { getHarnesses } from "../../stores/harnesses";
 import { activeSessionOf, findChat, getSettings } from "../../stores/records";

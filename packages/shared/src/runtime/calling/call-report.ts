@@ -4,7 +4,7 @@ import { SPAWN_ROUTING_LIMIT, type SpawnRoutingReport } from "../../report/contr
 import type { HandledContext, HandledFailure } from "../../report/handled";
 import type { SessionState } from "../protocol/enums";
 import { type RuntimeErrorData, resumeRefusalReason } from "../protocol/errors";
-import { RoutingCandidatesSchema } from "../protocol/tools";
+import { RoutingCandidatesSchema } from "../protocol/harness";
 import type { ToolTraits } from "../protocol/tools/define";
 import type { Call } from "./call";
 import { attachmentFailureOf, classifyCallFailure, isOfflineError, isRequestFault } from "./call-failure";

@@ -1,4 +1,4 @@
-import type { Harness } from "./tools";
+import type { Harness } from "./harness";
 
 // The Runtime states its app API level in `list_harnesses`; each behaviour below is on at or above its level.
 

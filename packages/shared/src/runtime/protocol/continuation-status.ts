@@ -1,8 +1,8 @@
 import { z } from "zod";
 import { utf8Length } from "../../values/utf8";
 import { ContinuationProgressSchema } from "./events";
+import { RoutingCandidatesSchema } from "./harness";
 import { SessionIdSchema } from "./ids";
-import { RoutingCandidatesSchema } from "./tools";
 
 const BytesSchema = z.int().min(0).nullable();
 

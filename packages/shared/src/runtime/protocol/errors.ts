@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { type ResumeRefusalReason, ResumeRefusalReasonSchema } from "./enums";
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "./error-codes";
-import { RoutingCandidatesSchema } from "./tools";
+import { RoutingCandidatesSchema } from "./harness";
 import type { RefusedCall } from "./tools/define";
 
 /** The error record of the whole app: whatever failed on the way to the Runtime or in it. */

@@ -3,17 +3,12 @@ import { ConnectorChatSetup } from "../../connectors/setup";
 import { ContinuationRequestIdSchema } from "./continuation-start";
 import { SessionModeSchema, SessionStateSchema } from "./enums";
 import { ContinuationProgressSchema, DeliveryStateSchema, PermissionRequestPayloadSchema } from "./events";
+import { RoutingSchema, SteeringSchema } from "./harness";
 import { HeldSendShape } from "./held-send";
 import { GroupIdSchema, SessionIdSchema } from "./ids";
 import { ModelOptionsSchema } from "./model-options";
 import { QuestionPayloadSchema } from "./questions";
-import {
-  ConnectorReportSchema,
-  IsolationSchema,
-  RoutingSchema,
-  SessionUsageSchema,
-  SteeringSchema,
-} from "./tools";
+import { ConnectorReportSchema, IsolationSchema, SessionUsageSchema } from "./session";
 
 /** Milliseconds since the epoch. */
 const TimeSchema = z.int().min(0);

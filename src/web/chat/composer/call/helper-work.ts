@@ -1,5 +1,5 @@
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { toolKind } from "@mivo/shared/tools/classify";
 import {

@@ -1,6 +1,6 @@
 import { coworkerMessageText } from "@mivo/shared/runtime/protocol/coworker-message";
+import type { ReadMessage } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { ReadMessage } from "@mivo/shared/runtime/protocol/tools";
 import { expect, it } from "vitest";
 import { EMPTY_LOG, mergeEvents } from "../../../stores/event-log";
 import {

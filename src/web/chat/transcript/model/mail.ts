@@ -1,8 +1,8 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { isPostTool, messageIdIn } from "@mivo/shared/runtime/calling/history-provenance";
 import { readCoworkerMessage } from "@mivo/shared/runtime/protocol/coworker-message";
+import type { ReadMessage } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { ReadMessage } from "@mivo/shared/runtime/protocol/tools";
 import { type EventLog, logReducer } from "../../../stores/event-log";
 import { type StatusDescriptor, sessionStatusDescriptor } from "../../../stores/session-status";
 import { groupMessageText } from "../../../sync/session-readers";

@@ -1,8 +1,31 @@
 import { z } from "zod";
 import { IdSchema } from "../../../records/envelope";
 import { SessionIdSchema } from "../ids";
-import { FoldersListOutputSchema, ProjectCandidatesOutputSchema } from "../tools";
 import { defineTools, type ToolOutput } from "./define";
+
+export const FolderRowSchema = z.object({ name: z.string(), path: z.string(), allowed: z.boolean() });
+export type FolderRow = z.infer<typeof FolderRowSchema>;
+
+/** `folders_list` */
+export const FoldersListOutputSchema = z.object({
+  /** Null for the top level. */
+  path: z.string().nullable(),
+  folders: z.array(FolderRowSchema).readonly(),
+});
+
+/** A folder in which earlier sessions ran, offered as a new project. */
+export const ProjectCandidateSchema = z.strictObject({
+  path: z.string(),
+  harnesses: z.array(z.string().min(1)).readonly(),
+  last_used_at: z.iso.datetime({ offset: true }),
+  session_count: z.int().min(0),
+});
+export type ProjectCandidate = z.infer<typeof ProjectCandidateSchema>;
+
+/** `runtime_admin` with the action "project_candidates" */
+export const ProjectCandidatesOutputSchema = z.strictObject({
+  candidates: z.array(ProjectCandidateSchema).readonly(),
+});
 
 const coworker = { coworker_id: IdSchema };
 const coworkerFolder = () => z.strictObject({ folder: z.string().min(1) });

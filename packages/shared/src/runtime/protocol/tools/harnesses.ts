@@ -1,8 +1,8 @@
 import { z } from "zod";
 import { ModelPicksSchema } from "../../../engines/contract";
 import { isExpectedModelRefusal } from "../errors";
+import { ListHarnessesOutputSchema, ModelsOutputSchema } from "../harness";
 import { SessionIdSchema } from "../ids";
-import { ListHarnessesOutputSchema, ModelsOutputSchema } from "../tools";
 import { defineTools } from "./define";
 import { AppScopeSchema } from "./scope";
 

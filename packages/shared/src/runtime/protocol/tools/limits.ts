@@ -1,7 +1,12 @@
 import { z } from "zod";
 import { SessionIdSchema } from "../ids";
-import { LimitPolicyResultSchema } from "../tools";
 import { defineTools } from "./define";
+
+/** `apply_limit_policy`: whether the Runtime could apply the compiled limits of a session. */
+export const LimitPolicyResultSchema = z.strictObject({
+  status: z.enum(["verified", "failed"]),
+  error: z.string().nullable(),
+});
 
 /** A limit as the caller has seen it. */
 const seenLimit = { id: z.string().min(1), if_version: z.int().positive() };

@@ -1,24 +1,16 @@
 import { z } from "zod";
 import { UploadedReferenceSchema } from "../../../records/attachment";
-import { SessionModeSchema } from "../enums";
+import { SessionModeSchema, type SessionState } from "../enums";
 import { isOwnershipRefusal, type RuntimeErrorData, resumeRefusalReason } from "../errors";
 import { EventsOutputSchema } from "../event-list";
+import { SteeringSchema } from "../harness";
 import { HeldSendShape } from "../held-send";
 import { HistoryContentSchema } from "../history-content";
 import { GroupIdSchema, SessionIdSchema } from "../ids";
 import { EffortLevelSchema } from "../model-options";
 import { QuestionReplySchema } from "../questions";
+import { IsolationSchema, ReadMessageSchema, SessionsOutputSchema, SpawnOutputSchema } from "../session";
 import { SessionStatusesOutputSchema, StatusOutputSchema } from "../status";
-import {
-  CancelOutputSchema,
-  IsolationSchema,
-  ReadMessageSchema,
-  ResumeOutputSchema,
-  SendContextSchema,
-  SessionsOutputSchema,
-  SpawnOutputSchema,
-  SteeringSchema,
-} from "../tools";
 import {
   defineTools,
   type ToolAnswer,
@@ -27,6 +19,16 @@ import {
   type ToolOutput,
 } from "./define";
 import { AppScopeSchema } from "./scope";
+
+export const CancelOutputSchema = z.object({ state: z.enum(["failed", "cancelled", "dead", "detached"]) });
+
+/** The `context` argument of a send: the language in which the coworker answers. */
+const SendContextSchema = z.strictObject({ reply_locale: z.enum(["en", "nb-NO", "pt-BR"]) });
+
+/** The tool that takes a new message to a session. */
+export function sendOrSteer(state: SessionState, steers: boolean): "send" | "steer" {
+  return steers && state === "running" ? "steer" : "send";
+}
 
 /** The longest message, in UTF-16 code units: more than any AI app reads at once. */
 export const MAX_MESSAGE_LENGTH = 1_000_000;
@@ -213,7 +215,7 @@ export const sessionTools = defineTools({
         ...olderFields(),
         app_scope: AppScopeSchema.optional(),
       }),
-    output: () => ResumeOutputSchema,
+    output: () => z.object({ session_id: SessionIdSchema, state: z.literal("done") }),
     refusalsThatAnswer: (error, { args }) =>
       concernsOwner(error) || (args.warm === true && error.code === "invalid_state"),
   },

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { JsonValueSchema } from "../../values/json";
 import { claudeHarnessVersion, rememberHarnesses } from "./app-api";
-import { HarnessSchema, ModelInfoSchema } from "./tools";
+import { HarnessSchema, ModelInfoSchema } from "./harness";
 
 const claude = HarnessSchema.parse({
   command_path: "/usr/bin/claude",
