@@ -34,15 +34,18 @@ export const draftOfRecord = memoizeByObject(
   }),
 );
 
-export const recordOfDraft = ({ text, attachments, mentions, sendKey, sendText }: Draft): DraftRecord => ({
+/** With every member, so that none that a record can have is forgotten when its draft is written anew. */
+type WholeRecord = { [Name in keyof Required<DraftRecord>]: DraftRecord[Name] };
+
+export const recordOfDraft = ({ text, attachments, mentions, sendKey, sendText }: Draft): WholeRecord => ({
   version: 1,
   organization_id: null,
   user_id: null,
   text,
-  ...(sendKey !== null && { send_key: sendKey }),
-  ...(sendText !== null && { send_text: sendText }),
-  ...(attachments.length > 0 && { attachments: [...attachments] }),
-  ...(mentions.length > 0 && { mentions: [...mentions] }),
+  send_key: sendKey ?? undefined,
+  send_text: sendText ?? undefined,
+  attachments: attachments.length > 0 ? [...attachments] : undefined,
+  mentions: mentions.length > 0 ? [...mentions] : undefined,
 });
 
 /** Adds those that are not there yet. */
