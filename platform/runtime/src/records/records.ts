@@ -8,7 +8,7 @@ import type { Notices } from "../context";
 import { refuse } from "../refusal";
 
 /** What can be stored. A member that is undefined is left out. */
-type Storable = JsonValue | undefined | readonly Storable[] | { readonly [name: string]: Storable };
+type Storable = JsonValue | readonly Storable[] | { readonly [name: string]: Storable | undefined };
 
 export interface StoredRecord {
   readonly id: string;
@@ -60,12 +60,7 @@ export interface Records {
   /** Refuses as `put` does, and with `invalid_state` where it would replace a record that cannot be read. */
   write<T extends Table>(table: T, id: string, value: RecordValue<T>, write?: RecordWrite): void;
   /** Writes what becomes of the record as it stands, if anything. False where there is none that can be read. */
-  change<T extends Table>(
-    table: T,
-    id: string,
-    change: (value: RecordValue<T>) => RecordValue<T>,
-    write?: RecordWrite,
-  ): boolean;
+  change<T extends Table>(table: T, id: string, change: (value: RecordValue<T>) => RecordValue<T>): boolean;
 
   /** Null for a record that does not exist. */
   get(collection: string, id: string): StoredRecord | null;
@@ -107,6 +102,11 @@ function valueAs<T extends Table>(table: T, id: string, value: unknown): RecordV
   const record = validateRecord(table, normalizeRecordId(table, id), value);
   return record && (record.value as RecordValue<T>);
 }
+
+const recordAs = <T extends Table>(table: T, { value, ...place }: StoredRecord): TableRecord<T> => ({
+  ...place,
+  value: valueAs(table, place.id, value),
+});
 
 export function createRecords(database: Database, notices: Notices, now: () => number): Records {
   const selectOne = database.prepare<[string, string], RecordRow>(
@@ -172,7 +172,7 @@ export function createRecords(database: Database, notices: Notices, now: () => n
   const records: Records = {
     read(table, id) {
       const stored = records.get(table, id);
-      return stored && { ...stored, value: valueAs(table, id, stored.value) };
+      return stored && recordAs(table, stored);
     },
     *all(table, members = {}) {
       const named = Object.entries(members).flatMap(([name, value]) => [`$.${name}`, value]);
@@ -183,10 +183,7 @@ export function createRecords(database: Database, notices: Notices, now: () => n
       // In pages, because nothing can be written while rows are being read.
       for (let after = "", isLast = false; !isLast; ) {
         const page = select.all(table, ...named, after);
-        for (const row of page) {
-          const stored = readRow(row);
-          yield { ...stored, value: valueAs(table, stored.id, stored.value) };
-        }
+        for (const row of page) yield recordAs(table, readRow(row));
         after = page.at(-1)?.id ?? "";
         isLast = page.length < PAGE;
       }
@@ -201,11 +198,11 @@ export function createRecords(database: Database, notices: Notices, now: () => n
         });
       replace(table, id, value, condition);
     },
-    change(table, id, change, condition) {
+    change(table, id, change) {
       const value = records.read(table, id)?.value;
       if (!value) return false;
       const next = change(value);
-      if (next !== value) replace(table, id, next, condition);
+      if (next !== value) replace(table, id, next);
       return true;
     },
 
