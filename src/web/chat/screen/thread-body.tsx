@@ -1,5 +1,6 @@
 import { type ComponentProps, memo, useCallback, useContext, useMemo } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
+import { useStableValue } from "../../hooks/stable-value";
 import { useI18n } from "../../i18n/use-i18n";
 import { COWORKERS_HASH } from "../../router/hashes";
 import { initialOf } from "../../ui/page-classes";
@@ -29,7 +30,6 @@ interface ThreadBodyProps {
   readonly model: TranscriptModel;
   /** The AI app; empty until it is known. */
   readonly harness: string;
-  /** Where the coworker works, and its relative links begin. */
   /** The one that goes on with the chat. */
   readonly sessionId: string;
   /** The coworker's name. */
@@ -97,39 +97,22 @@ export function ChatThreadBody(props: ThreadBodyProps) {
   const onDeny = useStableCallback(answers.deny);
   const onInstead = useStableCallback(answers.instead);
   // Earlier turns are over, whatever the coworker does now.
-  const settledItems = useMemo(
-    (): ItemContext => ({
-      running: false,
-      scheduled: isScheduled,
-      ended,
-      agent,
-      taskNames,
-      text,
-      formatTime,
-      limitsHref,
-      locked,
-      answering,
-      onApprove,
-      onDeny,
-      onInstead,
-      onQuote,
-    }),
-    [
-      isScheduled,
-      ended,
-      agent,
-      taskNames,
-      text,
-      formatTime,
-      limitsHref,
-      locked,
-      answering,
-      onApprove,
-      onDeny,
-      onInstead,
-      onQuote,
-    ],
-  );
+  const settledItems = useStableValue<ItemContext>({
+    running: false,
+    scheduled: isScheduled,
+    ended,
+    agent,
+    taskNames,
+    text,
+    formatTime,
+    limitsHref,
+    locked,
+    answering,
+    onApprove,
+    onDeny,
+    onInstead,
+    onQuote,
+  });
   const items = useMemo(
     () => (running ? { ...settledItems, running } : settledItems),
     [running, settledItems],
