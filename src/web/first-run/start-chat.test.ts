@@ -48,6 +48,6 @@ it("leads to one chat with one coworker, however often it is cut off, and counts
   focusChat(chat?.id ?? "");
   await vi.waitFor(() => expect(reached()).toEqual(["ai_apps_done", "mivo_chat_opened", "mivo_first_reply"]));
   const controller = createSendController(chat?.id ?? "");
-  await controller.deliver(createMessage("say hello"), 0, () => {});
+  await controller.deliver(createMessage("say hello"));
   await vi.waitFor(() => expect(reached()).toContain("first_message_sent"));
 });

@@ -29,7 +29,7 @@ it("is full at the limit, and takes more once the session took some", () => {
   // The one that is still on its way may not have to wait.
   updateOutgoingMessage("c", Number(ids[1]), true);
   expect(getSendQueue("c").full).toBe(false);
-  markQueueRefused("c", 2);
+  markQueueRefused("c");
   expect(getSendQueue("c")).toMatchObject({ full: true, refusedQueueTarget: "c" });
 
   const taken = new Map(ids.slice(0, 3).map((id) => [id, 3]));

@@ -167,8 +167,8 @@ export function countOlderTurns(chatId: string, dones: number): void {
 }
 
 /** The session `target` takes no more messages for now. */
-export function markQueueRefused(chatId: string, dones: number, target = chatId): void {
-  const { unconfirmedDraft: _, ...queue } = sendQueues.get(chatId) ?? { ...EMPTY_QUEUE, seenDones: dones };
+export function markQueueRefused(chatId: string, target = chatId): void {
+  const { unconfirmedDraft: _, ...queue } = getSendQueue(chatId);
   sendQueues.set(chatId, { ...queue, full: true, failure: null, refusedQueueTarget: target });
 }
 

@@ -16,7 +16,7 @@ import { useChatCall } from "./call/chat-call";
 import { DraftComposer } from "./draft-composer";
 import type { FocusRequest } from "./input";
 import { ChatModeControl } from "./mode-picker";
-import { composerSending, useComposerSend } from "./send";
+import { useComposerSend } from "./send";
 
 const BrainstormCall = lazyComponent(async () => (await import("./call/call")).BrainstormCall);
 
@@ -45,7 +45,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
   const { agent, archived, status, outgoing } = source;
   const isReadOnly = useReadOnly();
   useArrivedDraft(open);
-  const send = useComposerSend({ ...composerSending(open), beforeSend: writing.noteSent });
+  const send = useComposerSend(open);
   const { pendingLabel, sendTitle, workingHint } = steeringLabels(
     // Nothing reaches a coworker who waits for an answer.
     open.turnFinished || open.waitsForPerson ? null : status,

@@ -7,24 +7,8 @@ import { getSendQueue } from "../../stores/send-queue";
 import type { SendResult } from "../delivery/outcome";
 import { leaveOutReached } from "../delivery/thread/messenger";
 import { messageToRepeat, writeMessage } from "../delivery/write-message";
-import type { CommandRetry } from "../open/command-retry";
-import type { DraftActions } from "../open/draft-actions";
 import type { OpenChat } from "../open/open-chat";
 import { messageWithMentions } from "./mentions";
-
-/** Takes messages to the chat's coworker. */
-interface MessageCarrier {
-  readonly deliver: (message: Message, dones: number, onResult: (result: SendResult) => void) => void;
-}
-
-/** What a chat's screen sends with. */
-export interface ComposerSending {
-  readonly chatId: string;
-  readonly flight: CommandRetry;
-  readonly carrier: MessageCarrier;
-  /** How many turns have ended. */
-  readonly dones: number;
-}
 
 /**
  * The message that stands in a chat's composer. One that was tried before is the same one, which arrives once even if
@@ -66,44 +50,29 @@ function wantedMessage(chatId: string, draftId: string, text: string, personText
 
 /** Sends a message; where that fails and may help, the person can do so once more. */
 export function submitComposerMessage(
-  sending: ComposerSending,
+  open: Pick<OpenChat, "commands" | "delivery">,
   message: Message,
   onResult: (result: SendResult) => void = () => {},
 ): void {
-  const { flight, carrier, dones } = sending;
-  flight.run(
-    (finish) =>
-      carrier.deliver(message, dones, (result) => {
-        finish(result);
-        onResult(result);
-      }),
-    () => submitComposerMessage(sending, message),
+  open.commands.run(
+    async (finish) => {
+      const result = await open.delivery.resumer.deliver(message);
+      finish(result);
+      onResult(result);
+    },
+    () => submitComposerMessage(open, message),
   );
 }
 
-interface ComposerSendInput extends ComposerSending {
-  readonly draft: DraftActions;
-  readonly beforeSend: () => void;
-}
-
-/** What the open chat's screen sends with. */
-export const composerSending = (open: OpenChat): ComposerSending & Pick<OpenChat, "draft"> => ({
-  chatId: open.chatId,
-  flight: open.commands,
-  carrier: open.delivery.resumer,
-  draft: open.draft,
-  dones: open.dones,
-});
-
 /** Sends what stands in the chat's composer, one message at a time. */
-export function useComposerSend({ beforeSend, draft, ...sending }: ComposerSendInput): () => void {
+export function useComposerSend(open: OpenChat): () => void {
   return useStableCallback(() => {
-    const { chatId, flight } = sending;
-    if (flight.inFlight || getSendQueue(chatId).messages.some(({ pending }) => pending)) return;
+    const { chatId, commands, draft, writing } = open;
+    if (commands.inFlight || getSendQueue(chatId).messages.some(({ pending }) => pending)) return;
     const personText = draft.read().text.trim();
     const text = draft.compose(personText);
     if (text === "") return;
-    beforeSend();
-    submitComposerMessage(sending, composerMessage(chatId, draft.id, text, personText));
+    writing.noteSent();
+    submitComposerMessage(open, composerMessage(chatId, draft.id, text, personText));
   });
 }

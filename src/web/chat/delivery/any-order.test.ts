@@ -52,7 +52,7 @@ it("brings each message to the chat once, whatever the person does and the Runti
   const results = new Map<Message, SendResult | undefined>();
   const send = (message: Message) => {
     results.set(message, undefined);
-    return controller.deliver(message, 0, (result) => results.set(message, result));
+    return controller.deliver(message).then((result) => results.set(message, result));
   };
   const pause = () => new Promise((resolve) => setTimeout(resolve, random() * 400));
   // The Runtime does what it was asked to, and the page never hears of it.

@@ -27,7 +27,7 @@ let stopFollowing: () => void;
 let chatId: string;
 
 const send = async (text: string) =>
-  expect(await sendChatMessage(chatId, createMessage(text), 1, {})).toEqual({ ok: true });
+  expect(await sendChatMessage(chatId, createMessage(text), {})).toEqual({ ok: true });
 const title = () => findChat(chatId)?.value.title;
 const status = () => getSessionStatus(chatId);
 
@@ -101,11 +101,11 @@ it("goes on where its project's folder has moved to, once the person said where 
 
   renameSync(before, after);
   const message = createMessage("say where");
-  expect(await sendChatMessage(chatId, message, 1, {})).toMatchObject({
+  expect(await sendChatMessage(chatId, message, {})).toMatchObject({
     error: { code: "invalid_params", details: { reason: "cwd_missing" } },
   });
   expect(await saveRecord("projects", projectId, { ...project, folder: after }, project)).toBe(true);
-  expect(await sendChatMessage(chatId, message, 1, {})).toEqual({ ok: true });
+  expect(await sendChatMessage(chatId, message, {})).toEqual({ ok: true });
   expect(getSessionStatus(activeSessionOf(chatId))?.cwd).toBe(after);
   expect(getSendQueue(chatId).recovered).toBe("folder");
   rmSync(home, { recursive: true });

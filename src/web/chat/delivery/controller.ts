@@ -6,6 +6,7 @@ import { useEffect, useMemo } from "react";
 import { useStore } from "../../hooks/use-store";
 import type { EventLog } from "../../stores/event-log";
 import { boundSession, type Message } from "../../stores/message";
+import { saveRecord } from "../../stores/record-write";
 import { activeSessionOf } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
 import { submissionFinished } from "../../stores/session-status";
@@ -14,7 +15,6 @@ import { CANCELLED_RESULT, type SendResult } from "./outcome";
 import { sessionState } from "./payload";
 import { resumeAndSend } from "./resume-and-send";
 import { type SendHooks, sendChatMessage } from "./send-message";
-import { sendAppOwned } from "./senders";
 import { stopChat } from "./stop";
 import { sendToThread, threadTargets } from "./thread/messenger";
 import { messageToRepeat, writeMessage } from "./write-message";
@@ -86,17 +86,16 @@ export function createSendController(chatId: string) {
     attemptStore.set(null);
   }
 
-  /** Sends with `send`; where that finds the session ended, resuming it becomes an attempt. */
-  async function deliverResuming(
-    message: Message,
-    dones: number,
-    send: (onPickup: NonNullable<SendHooks["onPickup"]>) => Promise<SendResult>,
-  ): Promise<SendResult> {
-    const again: Run = (retried) => resumeAndSend(chatId, message, dones, retried);
+  /** Where sending finds the session ended, resuming it becomes an attempt. */
+  async function deliverResuming(message: Message, hooks: Pick<SendHooks, "prepare">): Promise<SendResult> {
+    const again: Run = (retried) => resumeAndSend(chatId, message, retried);
     let signal: AbortSignal | undefined;
-    const sending: Promise<SendResult> = send((target, state) => {
-      signal = start(() => sending, { again, source: { target, state }, submissionKey: message.key });
-      return signal;
+    const sending: Promise<SendResult> = sendChatMessage(chatId, message, {
+      ...hooks,
+      onPickup(target, state) {
+        signal = start(() => sending, { again, source: { target, state }, submissionKey: message.key });
+        return signal;
+      },
     });
     const result = await sending;
     // What arrived has arrived, whatever the person did meanwhile.
@@ -122,24 +121,24 @@ export function createSendController(chatId: string) {
       void stopChat(chatId, undefined, "person");
     },
 
-    async deliver(given: Message, dones: number, onResult: (result: SendResult) => void): Promise<void> {
+    async deliver(given: Message): Promise<SendResult> {
       const message = messageToRepeat(chatId, given);
       const targets = threadTargets(chatId, message);
-      if (targets) return onResult(await sendToThread(chatId, message, targets));
-      onResult(
-        boundSession(message, chatId) === undefined
-          ? await deliverResuming(message, dones, (onPickup) =>
-              sendChatMessage(chatId, message, dones, { onPickup }),
-            )
-          : await sendChatMessage(chatId, message, dones),
-      );
+      if (targets) return sendToThread(chatId, message, targets);
+      return boundSession(message, chatId) === undefined
+        ? deliverResuming(message, {})
+        : sendChatMessage(chatId, message);
     },
 
-    runTask(chat: Chat, taskId: string, text: string, dones: number): Promise<SendResult> {
+    /** Runs a trained task in the chat. */
+    runTask(chat: Chat, taskId: string, text: string): Promise<SendResult> {
       const message = writeMessage(chatId, text, { author: "task" });
-      return deliverResuming(message, dones, (onPickup) =>
-        sendAppOwned(chatId, chat, taskId, message, dones, onPickup),
-      );
+      return deliverResuming(message, {
+        async prepare() {
+          const value = { ...chat, trained_task_id: taskId, result_seen: false };
+          await saveRecord("chats", chatId, value, chat);
+        },
+      });
     },
   };
 }

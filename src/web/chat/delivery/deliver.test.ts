@@ -72,12 +72,9 @@ async function send({ state = "done", mode, options, message, replies = [], mean
   setCurrentRuntime(runtime);
   showChat(FIRST);
   showState(FIRST, state, mode);
-  const result = await sendChatMessage(
-    FIRST,
-    message ?? createMessage("Hello", { key: KEY, ...options }),
-    0,
-    { onPickup: () => undefined },
-  );
+  const result = await sendChatMessage(FIRST, message ?? createMessage("Hello", { key: KEY, ...options }), {
+    onPickup: () => undefined,
+  });
   const { messages, full, recovered, failure } = getSendQueue(FIRST);
   const outcome = result.ok ? "ok" : result.error.code;
   return { calls, outcome, queue: messages.length, full, recovered, shown: failure?.code ?? null };
@@ -164,7 +161,7 @@ it.each<[string, Scene, object]>([
 
 it("sends nothing while there is no connection", async () => {
   showChat(FIRST);
-  const result = await sendChatMessage(FIRST, createMessage("Hello"), 0);
+  const result = await sendChatMessage(FIRST, createMessage("Hello"));
   expect(result).toMatchObject({ error: { message: "The Runtime did not answer" } });
   expect(getSendQueue(FIRST).messages).toEqual([]);
 });

@@ -55,8 +55,6 @@ export interface MessagePart {
 export interface Delivery {
   readonly chatId: string;
   readonly message: Message;
-  /** How many turns had ended when it set out. */
-  readonly dones: number;
   /** Its place in the queue. */
   readonly entryId: number;
   readonly part?: MessagePart | undefined;
@@ -173,7 +171,7 @@ async function afterFailure(
   failure: RuntimeCallFailure,
 ): Promise<SendResult> {
   const { delivery, target, isBound } = attempt;
-  const { chatId, message, dones, part } = delivery;
+  const { chatId, message, part } = delivery;
   const { error } = failure;
   if (failure.dispatchSkipped) return deliverToSession(delivery);
   // The key is known, so the message is there; only what was sent along with it has changed since.
@@ -189,7 +187,7 @@ async function afterFailure(
   }
   if (error.code !== "session_busy") return refused(delivery, error);
   leaveQueue(delivery);
-  if (!isFirstDeliveryPending(error)) markQueueRefused(chatId, dones, target);
+  if (!isFirstDeliveryPending(error)) markQueueRefused(chatId, target);
   return { ok: false, error };
 }
 

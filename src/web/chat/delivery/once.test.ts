@@ -58,10 +58,9 @@ async function insist(text: string) {
   const controller = createSendController(chatId);
   const message = createMessage(text);
   let result: SendResult | undefined;
-  const send = () =>
-    controller.deliver(message, 0, (answer) => {
-      result = answer;
-    });
+  const send = async () => {
+    result = await controller.deliver(message);
+  };
   for (await send(); !result?.ok; await send()) await new Promise((resolve) => setTimeout(resolve, 100));
 }
 
@@ -84,25 +83,24 @@ it.each([3, 30, 60])(
 
 it("keeps a message that is stopped on its way, and sends the next one as soon as the session has stopped", async () => {
   const hooks = { onPickup: () => undefined };
-  const stopped = sendChatMessage(chatId, createMessage("say nothing"), 1, hooks);
+  const stopped = sendChatMessage(chatId, createMessage("say nothing"), hooks);
   expect(await stopChat(chatId, undefined, "person")).toEqual({ ok: true });
   expect(await stopped).toMatchObject({ ok: false, error: { message: "The chat was explicitly stopped" } });
   expect(getSendQueue(chatId).messages).toEqual([]);
 
-  expect(await sendChatMessage(chatId, createMessage("say more"), 1, hooks)).toEqual({ ok: true });
+  expect(await sendChatMessage(chatId, createMessage("say more"), hooks)).toEqual({ ok: true });
   await vi.waitFor(() => expect(received()).toEqual(["say more"]));
   await stopChat(chatId, undefined, "person");
-  expect(await resumeAndSend(chatId, createMessage("say even more"), 2)).toEqual({ ok: true });
+  expect(await resumeAndSend(chatId, createMessage("say even more"))).toEqual({ ok: true });
   await vi.waitFor(() => expect(received()).toEqual(["say more", "say even more"]));
 });
 
 it("sends what is written while the session stops as soon as it has stopped, once", async () => {
   const controller = createSendController(chatId);
   const results: SendResult[] = [];
-  const write = (text: string) =>
-    controller.deliver(createMessage(text), 1, (result) => {
-      results.push(result);
-    });
+  const write = async (text: string) => {
+    results.push(await controller.deliver(createMessage(text)));
+  };
   await write("markdown 100 times, 10 per second");
   await untilState("running");
   controller.stop();

@@ -2,15 +2,10 @@ import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { useState } from "react";
 import { currentRuntime } from "../../stores/current-runtime";
 import { type InsteadText, type PermissionDecision, setPermissionDecision } from "../../stores/send-queue";
-import { getSessionEvents } from "../../stores/session-events";
-import { countDones } from "../../stores/turn-ends";
 import { chatCommandFailed, offlineFailure, type SendResult, sendSucceeded } from "./outcome";
 import { sendChatMessage } from "./send-message";
 import { readSessionStatus, statusFreshnessCheck } from "./status-check";
 import { writeMessage } from "./write-message";
-
-/** Shows the answer at once, before the session's events tell of it. */
-export const recordPermissionAnswer = setPermissionDecision;
 
 interface PermissionReply {
   readonly request_id: string;
@@ -31,7 +26,7 @@ export async function sendPermissionReply(
   const reply = await callPermissionReply(sessionId, { request_id: requestId, decision });
   if (!reply) return offlineFailure(sessionId);
   if (!reply.ok) return chatCommandFailed(sessionId, reply.error);
-  recordPermissionAnswer(sessionId, requestId, decision, instead);
+  setPermissionDecision(sessionId, requestId, decision, instead);
   return sendSucceeded(sessionId);
 }
 
@@ -48,14 +43,14 @@ export async function denyWithInstead(
   });
   if (!reply) return offlineFailure(sessionId);
   if (reply.ok) {
-    recordPermissionAnswer(sessionId, requestId, "deny", { text, echoed: false });
+    setPermissionDecision(sessionId, requestId, "deny", { text, echoed: false });
     return sendSucceeded(sessionId);
   }
   if (reply.error.code !== "invalid_params") return chatCommandFailed(sessionId, reply.error);
   // An older Runtime takes no text with the answer, so the text follows as a message.
   const denied = await sendPermissionReply(sessionId, requestId, "deny", { text, echoed: true });
   if (!denied.ok) return denied;
-  return sendChatMessage(sessionId, writeMessage(sessionId, text), countDones(getSessionEvents(sessionId)));
+  return sendChatMessage(sessionId, writeMessage(sessionId, text));
 }
 
 export async function answerPermission(

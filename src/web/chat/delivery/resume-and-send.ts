@@ -9,20 +9,15 @@ import { sendChatMessage, trackOutgoingSend } from "./send-message";
 import { messageToRepeat } from "./write-message";
 
 /** Sends a message into a chat whose session has ended, and resumes that first. */
-export async function resumeAndSend(
-  id: string,
-  given: Message,
-  dones: number,
-  signal?: AbortSignal,
-): Promise<SendResult> {
+export async function resumeAndSend(id: string, given: Message, signal?: AbortSignal): Promise<SendResult> {
   const chatId = chatIdOf(id);
-  if (boundSession(given, chatId) !== undefined) return sendChatMessage(chatId, given, dones);
+  if (boundSession(given, chatId) !== undefined) return sendChatMessage(chatId, given);
   // In its next session the chat takes messages as usual.
-  if (continuationBlocksWork(chatId)) return sendChatMessage(chatId, given, dones);
+  if (continuationBlocksWork(chatId)) return sendChatMessage(chatId, given);
   const message = messageToRepeat(chatId, given);
   const target = activeSessionOf(chatId);
 
-  return trackOutgoingSend(chatId, message, dones, async (entryId) => {
+  return trackOutgoingSend(chatId, message, async (entryId) => {
     const stopped = await stopOutcome(chatId, entryId);
     if (stopped) return stopped;
     if (!standingDispatch(message, chatId)) {
@@ -35,7 +30,6 @@ export async function resumeAndSend(
     return deliverToSession({
       chatId,
       message,
-      dones,
       entryId,
       pickUp: (ended) => resumeWithReceipt(chatId, { target: ended, id: entryId }, signal),
     });

@@ -70,7 +70,7 @@ it.each([
     },
     focus: () => {},
   };
-  expect(await sendHeldMessageNow(CHAT, { text: "Faster", delivery: held }, 0, composer)).toBe(outcome);
+  expect(await sendHeldMessageNow(CHAT, { text: "Faster", delivery: held }, composer)).toBe(outcome);
   expect(called).toEqual(calls);
   expect(text).toBe(calls.length > 1 ? "Faster" : written);
 });

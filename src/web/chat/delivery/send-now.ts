@@ -39,12 +39,11 @@ export interface SteeringAction {
 export const steeringAction = (
   chatId: string,
   status: Pick<SessionStatus, "state" | "steering"> | null,
-  dones: number,
   composer: ComposerBox,
 ): SteeringAction => ({
   canInterrupt: status?.state === "running" && readsWhileWorking(status),
   afterClose: composer.focus,
-  run: (request) => sendHeldMessageNow(chatId, request, dones, composer),
+  run: (request) => sendHeldMessageNow(chatId, request, composer),
 });
 
 /** The one message that may go out at once: the first that waits, where its text is all of it. */
@@ -61,7 +60,6 @@ export function heldSendNowKey(queued: readonly QueuedMessage[], canInterrupt: b
 export async function sendHeldMessageNow(
   chatId: string,
   { text, delivery }: SendNowRequest,
-  dones: number,
   composer: ComposerBox,
 ): Promise<SendNowOutcome> {
   const runtime = currentRuntime();
@@ -82,8 +80,7 @@ export async function sendHeldMessageNow(
     draftId: composer.draftId,
     deliveryTarget: sessionId,
   };
-  const send = (steer: boolean) =>
-    sendChatMessage(chatId, writeMessage(chatId, text, { ...options, steer }), dones);
+  const send = (steer: boolean) => sendChatMessage(chatId, writeMessage(chatId, text, { ...options, steer }));
   const steered = await send(true);
   if (steered.ok) return "sent";
   if (steered.error.code === "delivery_uncertain") return "settled";

@@ -18,9 +18,8 @@ import { settingsStore, useChatValue } from "../../stores/records";
 import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { Disclosure, RawText } from "../../ui/disclosure";
-import type { SendResult } from "../delivery/outcome";
+import { resendLastMessage } from "../delivery/resend";
 import { resumeChat } from "../delivery/resume";
-import { resendLastMessage } from "../delivery/senders";
 import { firstDeliveryFailure } from "../delivery/thread/first-delivery";
 import { lastAttempt, lastUserText } from "../transcript/model/turn-errors";
 import { claudeAccountMismatchBanner, commandErrorBanner } from "./command-error";
@@ -41,24 +40,16 @@ export interface ChatNoticeInput {
   readonly failure: RuntimeErrorData | null;
   readonly archived: boolean;
   readonly running: boolean;
-  /** How many turns have ended. */
-  readonly dones: number;
   /** Opens the choice of the chat's AI app and model. */
   readonly chooseModel: () => void;
 }
-
-/** Gives the chat's last message to the coworker again. */
-export const resendWith =
-  (chatId: string, dones: number) =>
-  (text: string): Promise<SendResult> =>
-    resendLastMessage(chatId, text, dones);
 
 type Retry = Pick<BannerAction, "onClick" | "disabled">;
 
 const wholeChat = (chat: Chat) => chat;
 
 /** One try at a time, until the coworker works again or the try has failed. Null where nothing can be tried. */
-function useRetry({ chatId, events, dones }: ChatNoticeInput, canResume: boolean): Retry | null {
+function useRetry({ chatId, events }: ChatNoticeInput, canResume: boolean): Retry | null {
   const moment = events.at(-1)?.seq ?? 0;
   const [triedAt, setTriedAt] = useState<number | null>(null);
   const chat = useChatValue(chatId, wholeChat);
@@ -66,7 +57,7 @@ function useRetry({ chatId, events, dones }: ChatNoticeInput, canResume: boolean
   // A first message that was refused is not among the events.
   const firstDelivery = chat && firstDeliveryFailure({ id: chatId, value: chat })?.retry;
   const resume = canResume ? () => resumeChat(chatId) : undefined;
-  const again = text === null ? (firstDelivery ?? resume) : () => resendWith(chatId, dones)(text);
+  const again = text === null ? (firstDelivery ?? resume) : () => resendLastMessage(chatId, text);
   if (!again) return null;
   return {
     disabled: triedAt === moment,

@@ -8,13 +8,13 @@ import type { TaskRunner } from "./chat-panel";
 /** Runs tasks in the open chat, like a message that the person sends. */
 export function useRunTaskHere(): TaskRunner {
   const { text } = useI18n();
-  const { chat, history, capacity, source, delivery, commands, dones, writing } = useOpenChat();
+  const { chat, history, capacity, source, delivery, commands, writing } = useOpenChat();
   const run = useStableCallback(({ id, name }: TaskItem) => {
     if (!chat) return;
     writing.noteSent();
     const prompt = runNowPrompt(text, name);
     const send = () =>
-      commands.run((finish) => void delivery.resumer.runTask(chat, id, prompt, dones).then(finish), send);
+      commands.run((finish) => void delivery.resumer.runTask(chat, id, prompt).then(finish), send);
     send();
   });
   const isBusy = !history.ready || delivery.firstDeliveryPending || commands.inFlight;

@@ -11,7 +11,6 @@ import { focusChat } from "../../sync/session-follower";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { useReadOnly } from "../../ui/read-only";
 import { type ReportStart, showErrorToast } from "../../ui/toasts";
-import { composerSending } from "../composer/send";
 import { useUnconfirmedDraftRetry } from "../composer/unconfirmed-draft";
 import type { ChatBlock } from "../delivery/chat-delivery";
 import { isTrainingChat } from "../delivery/titles";
@@ -160,7 +159,7 @@ export function useChatBanners(): ChatBanners {
   const { openDetails } = usePanelOpeners();
   const hasOtherApps = useChatEngineGroups(harness).length > 1;
   const chooseApp = hasOtherApps ? engineMenu.open : null;
-  const resend = useUnconfirmedDraftRetry(composerSending(open), history.ready, source.events);
+  const resend = useUnconfirmedDraftRetry(open);
   const move = useContinuationBanner(chatId, {
     agent,
     engine: harness,
@@ -180,7 +179,6 @@ export function useChatBanners(): ChatBanners {
       failure: delivery.failure,
       archived,
       running: open.running || delivery.starting || move.switching,
-      dones: open.dones,
       chooseModel: engineMenu.open,
     },
     chooseApp,

@@ -11,7 +11,7 @@ import { NamedAvatar } from "../../ui/avatar";
 import { useReadOnly } from "../../ui/read-only";
 import { AttachmentOfferProvider } from "../attachments/offer";
 import { DraftComposer } from "../composer/draft-composer";
-import { composerSending, useComposerSend } from "../composer/send";
+import { useComposerSend } from "../composer/send";
 import { OpenChatProvider, useOpenChat } from "../open/open-chat";
 import { STATUS_ROW } from "../transcript/scroll";
 import { WaitingAnnouncement } from "./announcement";
@@ -96,7 +96,7 @@ function ChangeComposer() {
   const { source, history, commands, delivery, draft, writing } = open;
   const { agent, outgoing } = source;
   const isReadOnly = useReadOnly();
-  const send = useComposerSend({ ...composerSending(open), beforeSend: writing.noteSent });
+  const send = useComposerSend(open);
   const onItsWay = outgoing.findLast(({ pending }) => pending);
   const { wanted } = writing;
   const focusRequest = useMemo(() => wanted && { caret: draft.read().text.length }, [wanted, draft]);

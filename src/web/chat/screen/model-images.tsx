@@ -18,7 +18,7 @@ import { useSessionStatus } from "../../stores/sessions";
 import { Button } from "../../ui/button";
 import { DropdownMenu } from "../../ui/menu";
 import { useReadOnly } from "../../ui/read-only";
-import { composerSending, useComposerSend } from "../composer/send";
+import { useComposerSend } from "../composer/send";
 import { useMovingTo } from "../delivery/continuation/under-way";
 import { useOpenChat } from "../open/open-chat";
 import { useModelChip } from "./model-chip";
@@ -130,7 +130,7 @@ function ImageRecoveryNotice({ chatId, status, refused, onMove }: ImageRecoveryN
   const open = useOpenChat();
   const { draft, writing } = open;
   const { choose } = useModelChip(chatId, status);
-  const send = useComposerSend({ ...composerSending(open), beforeSend: writing.noteSent });
+  const send = useComposerSend(open);
   const choices = visionModels(
     useHarnesses().harnesses,
     useModelCatalogues().byHarness,

@@ -7,7 +7,7 @@ import { beginsTurn } from "../../stores/turn-ends";
 import { useErrorToast } from "../../ui/toasts";
 import { blocksWork } from "../delivery/continuation/rules";
 import { useContinuation } from "../delivery/continuation/store";
-import { resendLastMessage } from "../delivery/senders";
+import { resendLastMessage } from "../delivery/resend";
 import { classifyEngineError, findRateLimitNotice } from "../notices/engine-error";
 import { useOpenChat } from "../open/open-chat";
 import { lastUserText } from "../transcript/model/turn-errors";
@@ -27,7 +27,7 @@ export function failedMessage(events: EventLog): { readonly seq: number; readonl
 
 /** Offers to send the open chat's last message again once its turn has failed. */
 export function useResendFailedTurn(): SendAgain | null {
-  const { chatId, chat, activeId, activeEvents, source, delivery, history, dones, running } = useOpenChat();
+  const { chatId, chat, activeId, activeEvents, source, delivery, history, running } = useOpenChat();
   const { harness, archived, status } = source;
   const { harnesses } = useHarnesses();
   const app = harnesses.find(({ id }) => id === harness);
@@ -55,7 +55,7 @@ export function useResendFailedTurn(): SendAgain | null {
   const run = useStableCallback(async () => {
     if (!failed || sending) return;
     setTried({ attempt, sending: true, missing: false });
-    const result = await resendLastMessage(chatId, failed.text, dones);
+    const result = await resendLastMessage(chatId, failed.text);
     if (!result.ok) setTried({ attempt, sending: false, missing: result.error.code === "path_not_found" });
   });
   const item = failed && `ending-${failed.seq}`;

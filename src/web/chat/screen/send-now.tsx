@@ -6,17 +6,17 @@ import { useOpenChat } from "../open/open-chat";
 
 /** What the open chat can do about a message that waits. */
 export function useSteeringAction(): SteeringAction {
-  const { chatId, source, dones, draft, writing, turnFinished } = useOpenChat();
+  const { chatId, source, draft, writing, turnFinished } = useOpenChat();
   const status = turnFinished ? null : source.status;
   return useMemo(
     () =>
-      steeringAction(chatId, status, dones, {
+      steeringAction(chatId, status, {
         draftId: draft.id,
         empty: () => draft.read().text.trim() === "",
         putBack: draft.set,
         focus: writing.resume,
       }),
-    [chatId, status, dones, draft, writing.resume],
+    [chatId, status, draft, writing.resume],
   );
 }
 

@@ -5,9 +5,7 @@ import { sendChatMessage } from "../../chat/delivery/send-message";
 import { writeMessage } from "../../chat/delivery/write-message";
 import { findMessage, type Message } from "../../stores/message";
 import { removeRecord } from "../../stores/record-write";
-import { activeSessionOf, findChat } from "../../stores/records";
-import { getSessionEvents } from "../../stores/session-events";
-import { countDones } from "../../stores/turn-ends";
+import { activeSessionOf } from "../../stores/records";
 
 /** What the person has to say about a to-do. */
 export type TodoAnswer =
@@ -63,12 +61,10 @@ export async function answerTodo(
   { earlierKey, keep }: { readonly earlierKey: string | null; readonly keep: (key: string) => void },
   deps: TodoAnswerDeps = todoAnswerDeps,
 ): Promise<TodoResult> {
-  const sessions = findChat(session_id)?.value.session_ids ?? [session_id];
-  const dones = sessions.reduce((sum, id) => sum + countDones(getSessionEvents(id)), 0);
   const message = messageFor(session_id, todoAnswerText(title, answer), earlierKey);
   keep(message.key);
   const deliver = deps.open(activeSessionOf(session_id)) ? deps.send : deps.resume;
-  const sent = await deliver(session_id, message, dones);
+  const sent = await deliver(session_id, message);
   if (!sent.ok) return sent;
   return (await deps.remove(todoId)) ? { ok: true } : { ok: false, error: { code: "save" } };
 }

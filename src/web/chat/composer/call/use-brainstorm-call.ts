@@ -14,7 +14,7 @@ import { setSpokenChat } from "../../delivery/flavour";
 import { openingPromptFor } from "../../delivery/open-intent";
 import { writeMessage } from "../../delivery/write-message";
 import { useOpenChat } from "../../open/open-chat";
-import { composerSending, submitComposerMessage } from "../send";
+import { submitComposerMessage } from "../send";
 import { helperActivity, subscribeHelpers, summarizeHelperWork } from "./helper-work";
 import { keepWords } from "./keep-words";
 
@@ -44,9 +44,7 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
     // In a thread, whoever was called hears the person, also where another coworker leads it.
     const mentions = chat ? [chat.coworker_id] : [];
     const message = writeMessage(chatId, text, { ...options, mentions, steer: true });
-    return new Promise<boolean>((resolve) =>
-      submitComposerMessage(composerSending(open), message, ({ ok }) => resolve(ok)),
-    );
+    return new Promise<boolean>((resolve) => submitComposerMessage(open, message, ({ ok }) => resolve(ok)));
   });
   const progress = useStableCallback(() => summarizeHelperWork(chatId, activeId));
   const failure = useStableCallback((data: CallFailureData) => {

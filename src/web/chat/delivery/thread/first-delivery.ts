@@ -10,7 +10,6 @@ import { findChat, subscribeChats } from "../../../stores/records";
 import { chatCommandFailed, type SendResult } from "../outcome";
 import { sendChatMessage } from "../send-message";
 import { writeMessage } from "../write-message";
-import { chatDoneCount } from "./context";
 
 // A chat's first message goes out with the start of its session. Where that failed, the chat's record says what to
 // send when the person tries again.
@@ -43,7 +42,7 @@ export function firstDeliveryFailure(
     error,
     async retry() {
       try {
-        return await retryFirstDelivery(chat.id, { retry, chat: chat.value }, chatDoneCount(chat.id));
+        return await retryFirstDelivery(chat.id, { retry, chat: chat.value });
       } catch (failure) {
         reportHandledError(failure, { site: "chat.outgoing", sessionId: chat.id });
         return chatCommandFailed(chat.id, toRuntimeError(failure));
@@ -70,7 +69,6 @@ export const waitForFirstDelivery = (chatId: string, signal?: AbortSignal): Prom
 export async function retryFirstDelivery(
   chatId: string,
   { retry, chat: started }: PendingRetry,
-  dones: number,
 ): Promise<SendResult> {
   const author = openingAuthorOf(started);
   const message = writeMessage(chatId, retry.message, {
@@ -81,7 +79,7 @@ export async function retryFirstDelivery(
     ...(author === "person" && { personText: started.first_message ?? undefined }),
   });
   // What kept the message from its session may have ended that, too.
-  const result = await sendChatMessage(chatId, message, dones, {});
+  const result = await sendChatMessage(chatId, message, {});
   const chat = findChat(chatId)?.value;
   if (result.ok && chat?.first_delivery_retry?.key === retry.key) {
     const { first_delivery_state: _state, first_delivery_retry: _retry, ...delivered } = chat;
@@ -93,5 +91,5 @@ export async function retryFirstDelivery(
 /** Null where there was nothing to try again. */
 export async function resumeFirstDelivery(chatId: string, signal?: AbortSignal): Promise<SendResult | null> {
   const pending = await waitForFirstDelivery(chatId, signal);
-  return pending && !signal?.aborted ? retryFirstDelivery(chatId, pending, 0) : null;
+  return pending && !signal?.aborted ? retryFirstDelivery(chatId, pending) : null;
 }

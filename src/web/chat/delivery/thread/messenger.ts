@@ -22,7 +22,7 @@ import type { ChatStartPlanner } from "../start/planner";
 import { createThreadStartPlanner } from "../start/thread";
 import { updateChatFirstMessage } from "../titles";
 import { pendingLimitChange } from "../write-message";
-import { chatDoneCount, leadsThread, rememberThreadMessage } from "./context";
+import { leadsThread, rememberThreadMessage } from "./context";
 
 // In a thread the person can turn to any coworker. A message to several reaches one after the other, each in a chat of
 // its own, which starts with the first message to its coworker.
@@ -92,7 +92,7 @@ function createThreadMessenger(threadId: string): ThreadMessenger {
     // Nobody may have had this chat open since its coworker's limits changed.
     await refreshLimitContext(id);
     const limits = pendingLimitChange(findChat(id)?.value ?? value)?.signature ?? null;
-    const result = await sendChatMessage(id, message, chatDoneCount(id), { part: { limits } });
+    const result = await sendChatMessage(id, message, { part: { limits } });
     const chat = findChat(id);
     if (result.ok && chat?.value.first_message === null) {
       const first_message: Chat["first_message"] = message.personText ?? message.text;

@@ -12,7 +12,6 @@ import { getSessionEvents } from "../../../stores/session-events";
 import { getSessionStatus } from "../../../stores/sessions";
 import { focusChat } from "../../../sync/session-follower";
 import { createSendController } from "../controller";
-import type { SendResult } from "../outcome";
 import type { Row } from "../start/planner";
 import { createThreadStartPlanner } from "../start/thread";
 import { writeMessage } from "../write-message";
@@ -79,24 +78,24 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   await isAtRest("Ada");
 
   const controller = createSendController(chatId);
-  const send = (message: ReturnType<typeof writeMessage>) =>
-    new Promise<SendResult>((resolve) => void controller.deliver(message, 1, resolve));
   const toBoth = writeMessage(chatId, "say on it", { mentions: ["Bo", "Cy"] });
-  expect(await send(toBoth)).toMatchObject({ ok: false, error: { code: "harness_not_found" } });
+  expect(await controller.deliver(toBoth)).toMatchObject({ ok: false, error: { code: "harness_not_found" } });
   const cy = getCoworkers().find(({ id }) => id === "Cy")?.value;
   expect(await saveRecord("coworkers", "Cy", coworker("Cy", "claude"), cy)).toBe(true);
-  expect(await send(toBoth)).toEqual({ ok: true });
+  expect(await controller.deliver(toBoth)).toEqual({ ok: true });
   for (const name of ["Bo", "Cy"]) {
     await isAtRest(name);
     await vi.waitFor(() => expect(toldTo(name)).toEqual(["say on it"]));
   }
-  expect(await send(writeMessage(chatId, "say more", { mentions: ["Bo"] }))).toEqual({ ok: true });
+  expect(await controller.deliver(writeMessage(chatId, "say more", { mentions: ["Bo"] }))).toEqual({
+    ok: true,
+  });
   focusChat(chatOf("Bo"));
   await vi.waitFor(() => expect(toldTo("Bo")).toEqual(["say on it", "say more"]));
 
-  expect(await send(writeMessage(chatId, "say thanks"))).toEqual({ ok: true });
+  expect(await controller.deliver(writeMessage(chatId, "say thanks"))).toEqual({ ok: true });
   await isAtRest("Ada");
-  expect(await send(writeMessage(chatId, "say bye"))).toEqual({ ok: true });
+  expect(await controller.deliver(writeMessage(chatId, "say bye"))).toEqual({ ok: true });
   focusChat(chatId);
   await vi.waitFor(() => expect(toldTo("Ada")).toHaveLength(3));
   const [, thanks, bye] = toldTo("Ada");
@@ -108,7 +107,9 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
 
   const limit = { coworker_id: null, project_id: projectId, text: "Never delete files" } as const;
   expect(await addHardLimit("files", { ...limit, mode: "enforced" })).toBeNull();
-  expect(await send(writeMessage(chatId, "say yes", { mentions: ["Bo"] }))).toEqual({ ok: true });
+  expect(await controller.deliver(writeMessage(chatId, "say yes", { mentions: ["Bo"] }))).toEqual({
+    ok: true,
+  });
   focusChat(chatOf("Bo"));
   await vi.waitFor(() => expect(toldTo("Bo").at(-1)).toMatch(/Never delete files[\s\S]*say yes$/));
 });

@@ -1,34 +1,14 @@
-import type { Chat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import type { Message, SendOptions } from "../../stores/message";
-import { saveRecord } from "../../stores/record-write";
+import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
+import { findMessage, optionsForNewMessage, type SendOptions } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
 import { chatCommandFailed, chatIdOf, type SendResult } from "./outcome";
-import { resendOptions } from "./resend-options";
-import { type SendHooks, sendChatMessage } from "./send-message";
+import { sendChatMessage } from "./send-message";
+import { threadContextFromText } from "./thread/context";
 import { writeMessage } from "./write-message";
-
-// The ways in which screens send a message, each a short form of `sendChatMessage`.
-
-/** Runs a trained task in the chat, with a message that the application wrote. */
-export const sendAppOwned = (
-  id: string,
-  chat: Chat,
-  taskId: string,
-  message: Message,
-  dones: number,
-  onPickup?: SendHooks["onPickup"],
-): Promise<SendResult> =>
-  sendChatMessage(id, message, dones, {
-    async prepare() {
-      const value = { ...chat, trained_task_id: taskId, result_seen: false };
-      await saveRecord("chats", chatIdOf(id), value, chat);
-    },
-    ...(onPickup && { onPickup }),
-  });
 
 const resends = new WeakMap<SessionEvent, Promise<SendResult>>();
 
@@ -48,19 +28,38 @@ function onceForLastError(chatId: string, run: () => Promise<SendResult>): Promi
   return result;
 }
 
+/** The options for a new message that says what the chat's last one did. */
+export function resendOptions(chatId: string): SendOptions {
+  const last = getSessionEvents(activeSessionOf(chatId)).findLast(
+    ({ type, payload }) =>
+      type === "user_message" && !payload.in_turn && payload.sender_session_id === undefined,
+  );
+  const message = last?.type === "user_message" ? last.payload : undefined;
+  const attachments = message?.attachments?.map(({ kind, attachment_id }) => ({ kind, attachment_id }));
+  const known = findMessage(message?.key ?? "");
+  const threadContext = threadContextFromText(message?.text ?? "");
+  return {
+    // After a reload only the session's own log knows.
+    ...(known
+      ? optionsForNewMessage(known)
+      : {
+          ...(threadContext && { threadContext }),
+          ...(message && { author: authorOf(message), personText: message.person_text }),
+          ...(message?.attachments && { uploads: message.attachments }),
+        }),
+    draftId: undefined,
+    ...(attachments && { attachments }),
+  };
+}
+
 /** Gives the coworker the chat's last message again, as a new one, after the turn it began has failed. */
-export function resendLastMessage(
-  id: string,
-  text: string,
-  dones: number,
-  options?: SendOptions,
-): Promise<SendResult> {
+export function resendLastMessage(id: string, text: string, options?: SendOptions): Promise<SendResult> {
   const chatId = chatIdOf(id);
   return onceForLastError(chatId, async () => {
     try {
       const message = writeMessage(chatId, text, options ?? resendOptions(chatId));
       // What the turn failed of may have ended the session, too.
-      return await sendChatMessage(chatId, message, dones, {});
+      return await sendChatMessage(chatId, message, {});
     } catch (error) {
       reportHandledError(error, { site: "chat.outgoing", sessionId: chatId });
       return chatCommandFailed(chatId, toRuntimeError(error));

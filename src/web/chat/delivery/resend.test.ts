@@ -7,7 +7,7 @@ import { eventsOf, SESSION, said } from "../../stores/sample-session";
 import { appendSessionEvents } from "../../stores/session-events";
 import { sentFiles } from "../attachments/sent-files";
 import { outgoingUserMessage, uniqueOutgoing } from "../transcript/model/events";
-import { resendOptions } from "./resend-options";
+import { resendOptions } from "./resend";
 import { writeMessage } from "./write-message";
 
 afterEach(resetAppData);
