@@ -685,6 +685,16 @@ describe("a new chat", () => {
     await vi.waitFor(async () => expect(await saidIn(session_id)).toEqual(["bye"]));
   });
 
+  it("stops a first message that waits for quota like one on its way", async () => {
+    const { session_id } = await startWithoutQuota();
+    expect(await statusOf(session_id)).toMatchObject({ state: "done", after_limit: "resumes" });
+    expect(await client.call("cancel", { session_id, origin: "person" })).toEqual({ state: "cancelled" });
+    expect(await typesOf(session_id)).toEqual(["user_message", "interrupted"]);
+    await client.call("resume", { session_id });
+    await client.call("send", { session_id, message: "say bye" });
+    await vi.waitFor(async () => expect(await saidIn(session_id)).toEqual(["bye"]));
+  });
+
   it("gives a first message that waits for quota to another AI app", async () => {
     const { session_id, key } = await startWithoutQuota();
     // The page gets the AI app of an open chat ready.
