@@ -6,15 +6,14 @@ import {
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { contentBy } from "@mivo/shared/runtime/protocol/history-content";
 import { type SendOutcome, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { sendLimitsRefusal } from "../../limits/chat-gates";
-import { limitContextDelivered, withLimitContext } from "../../limits/context";
+import { limitContextDelivered } from "../../limits/context";
 import { currentRuntime } from "../../stores/current-runtime";
 import { clearArrived } from "../../stores/drafts";
 import { launchAccepted, launchStopped } from "../../stores/launches";
 import { addDispatch, boundSession, type Message, standingDispatch } from "../../stores/message";
-import { activeSessionOf, findChat } from "../../stores/records";
+import { activeSessionOf } from "../../stores/records";
 import {
   markQueueRefused,
   setSendRecovered,
@@ -36,11 +35,18 @@ import {
   stopOutcome,
   withRecoveredKept,
 } from "./outcome";
-import { deliveryTool, resendWithoutModeAllowed, sendPayload, sessionState } from "./payload";
+import {
+  contextOf,
+  deliveryTool,
+  limitsFor,
+  resendWithoutModeAllowed,
+  sendPayload,
+  sessionState,
+} from "./payload";
 import { withModeRecovery } from "./recovery";
 import { doneSessionModeDelta } from "./session-options";
 import { refreshSessionStatus } from "./status-check";
-import { consumeThreadContext, leadsThread } from "./thread/context";
+import { consumeThreadContext } from "./thread/context";
 import { checkSessionWorkspace } from "./workspace";
 
 const MODE_NOT_READY: RuntimeErrorData = { code: "invalid_state", message: "The chat mode is not ready" };
@@ -62,9 +68,8 @@ export interface Delivery {
   readonly pickUp?: ((sessionId: string, state: SessionState) => Promise<SendResult>) | undefined;
 }
 
-/** One try to bring a message to one session. */
-interface Attempt {
-  readonly delivery: Delivery;
+/** One try to bring it to one session. */
+interface Attempt extends Delivery {
   readonly target: string;
   /** The session may have the message from an earlier try, so no other one can get it. */
   readonly isBound: boolean;
@@ -78,11 +83,11 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   const { chatId, message, entryId, pickUp } = delivery;
   const bound = boundSession(message, chatId);
   const target = bound ?? activeSessionOf(chatId);
-  const attempt: Attempt = { delivery, target, isBound: bound !== undefined };
+  const attempt: Attempt = { ...delivery, target, isBound: bound !== undefined };
   const { isBound } = attempt;
 
   linkChildStop(target, entryId);
-  if (isBound && deliveryConfirmed(receiptOf(attempt))) return settle(delivery, target);
+  if (isBound && deliveryConfirmed(receiptOf(attempt))) return settle(attempt);
   const stopped = await stopOutcome(chatId, entryId);
   if (stopped) return stopped;
   const client = currentRuntime();
@@ -94,7 +99,7 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
     (await checkSessionWorkspace(target, tool !== "steer")) ?? (await sendLimitsRefusal(target));
   const stoppedMeanwhile = await stopOutcome(chatId, entryId);
   if (stoppedMeanwhile) return stoppedMeanwhile;
-  const change = changeOf(delivery, target);
+  const change = changeOf(attempt);
   if (change === "moved") return deliverToSession(delivery);
   if (refusal) return refused(delivery, refusal);
   if (change === "launch-stopped") {
@@ -109,7 +114,7 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   }
 
   const result = await dispatch(attempt, client, tool);
-  return result.ok ? settle(delivery, target, result.data) : afterFailure(attempt, client, result);
+  return result.ok ? settle(attempt, result.data) : afterFailure(attempt, client, result);
 }
 
 const leaveQueue = ({ chatId, entryId }: Delivery) => updateOutgoingMessage(chatId, entryId, null);
@@ -119,15 +124,15 @@ function refused(delivery: Delivery, error: RuntimeErrorData) {
   return chatCommandFailed(delivery.chatId, error);
 }
 
-const receiptOf = ({ delivery: { chatId, message }, target }: Attempt) => ({
+const receiptOf = ({ chatId, message, target }: Attempt) => ({
   chat_id: chatId,
   session_id: target,
   key: message.key,
 });
 
 function leftUncertain(attempt: Attempt): SendResult {
-  const { chatId, message } = attempt.delivery;
-  const failure = refused(attempt.delivery, { ...DELIVERY_UNCONFIRMED, details: receiptOf(attempt) });
+  const { chatId, message } = attempt;
+  const failure = refused(attempt, { ...DELIVERY_UNCONFIRMED, details: receiptOf(attempt) });
   setUnconfirmedDraft(chatId, failure.error, message);
   return failure;
 }
@@ -137,16 +142,16 @@ const isUncertain = ({ isBound }: Attempt, { error, definitiveRefusal }: Runtime
 
 /** Sends the message, with the chat's mode where the session has another one. */
 async function dispatch(attempt: Attempt, client: RuntimeCaller, tool: ReturnType<typeof deliveryTool>) {
-  const { delivery, target, isBound } = attempt;
-  const { chatId, message, entryId } = delivery;
-  const payload = payloadOf(delivery, target);
-  const { mode } = tool === "steer" ? {} : modeOf(delivery, target);
+  const { chatId, message, entryId, target, isBound } = attempt;
+  const payload = sendPayload(attempt, target);
+  const { mode } =
+    tool === "steer" ? {} : (standingDispatch(message, chatId) ?? doneSessionModeDelta(target));
 
   async function call(body: typeof payload & { readonly mode?: SessionMode | undefined }) {
     let note: ReturnType<typeof addDispatch> | undefined;
     const result = await client.call(sessionTools[tool], body, {
       canDispatch() {
-        if (childStop(entryId) || changeOf(delivery, target)) return false;
+        if (childStop(entryId) || changeOf(attempt)) return false;
         const outcome = isBound ? "uncertain" : "open";
         note = addDispatch(message.key, { chatId, sessionId: target, tool, mode: body.mode, outcome });
         return true;
@@ -160,7 +165,7 @@ async function dispatch(attempt: Attempt, client: RuntimeCaller, tool: ReturnTyp
   const body = mode ? { ...payload, mode } : payload;
   if (isBound) return call(body);
   const result = await withModeRecovery(chatId, call, body);
-  const isOnlyTheMode = !result.ok && mode !== undefined && isAboutMode(result, target, mode);
+  const isOnlyTheMode = !result.ok && mode !== undefined && resendWithoutModeAllowed(target, mode, result);
   return isOnlyTheMode && !childStop(entryId) ? call(payload) : result;
 }
 
@@ -170,32 +175,33 @@ async function afterFailure(
   client: RuntimeCaller,
   failure: RuntimeCallFailure,
 ): Promise<SendResult> {
-  const { delivery, target, isBound } = attempt;
-  const { chatId, message, part } = delivery;
+  const { chatId, message, part, target, isBound } = attempt;
   const { error } = failure;
-  if (failure.dispatchSkipped) return deliverToSession(delivery);
+  if (failure.dispatchSkipped) return deliverToSession(attempt);
   // The key is known, so the message is there; only what was sent along with it has changed since.
   const hasExtras = Boolean(message.threadContext || message.brainstorm || message.limitChange || part);
-  if (error.details?.reason === "send_key_reused" && hasExtras) return settle(delivery, target);
+  if (error.details?.reason === "send_key_reused" && hasExtras) return settle(attempt);
   const mayHaveArrived = isBound || isUncertain(attempt, failure);
-  if (mayHaveArrived && deliveryConfirmed(receiptOf(attempt))) return settle(delivery, target);
+  if (mayHaveArrived && deliveryConfirmed(receiptOf(attempt))) return settle(attempt);
   if (isUncertain(attempt, failure)) return leftUncertain(attempt);
   if (!isBound) {
-    if (await recoverChatLineage(chatId, target, client, error)) return deliverToSession(delivery);
+    if (await recoverChatLineage(chatId, target, client, error)) return deliverToSession(attempt);
     if (await restartInProjectFolder(chatId, target, client, error))
-      return withRecoveredKept(chatId, () => deliverToSession(delivery));
+      return withRecoveredKept(chatId, () => deliverToSession(attempt));
   }
-  if (error.code !== "session_busy") return refused(delivery, error);
-  leaveQueue(delivery);
+  if (error.code !== "session_busy") return refused(attempt, error);
+  leaveQueue(attempt);
   if (!isFirstDeliveryPending(error)) markQueueRefused(chatId, target);
   return { ok: false, error };
 }
 
 /** What has happened to the session, so that the message cannot simply go to it; an ended state means itself. */
-function changeOf(
-  { chatId, message, pickUp }: Delivery,
-  target: string,
-): "moved" | "launch-stopped" | SessionState | null {
+function changeOf({
+  chatId,
+  message,
+  pickUp,
+  target,
+}: Attempt): "moved" | "launch-stopped" | SessionState | null {
   if (!pickUp || boundSession(message, chatId) !== undefined) return null;
   if (activeSessionOf(chatId) !== target) return "moved";
   if (launchStopped(target)) return "launch-stopped";
@@ -203,58 +209,15 @@ function changeOf(
   return state && isEndedState(state) && !launchAccepted(target) ? state : null;
 }
 
-/** Only the lead of a thread is told what was said to the others. */
-const contextOf = ({ chatId, message }: Pick<Delivery, "chatId" | "message">) =>
-  leadsThread(chatId) ? message.threadContext : null;
-
-/** What the coworker has to know of its limits. */
-function limitsFor({ chatId, message, part }: Delivery): string | null {
-  if (part) return part.limits;
-  const limits = message.limitChange?.signature;
-  return limits !== undefined && findChat(chatId)?.value.limit_context?.current === limits ? limits : null;
-}
-
-function payloadOf(delivery: Delivery, target: string) {
-  const { chatId, message } = delivery;
-  const { key, text, personText = text, attachments } = message;
-  const limits = limitsFor(delivery);
-  const words = contextOf({ chatId, message })?.message ?? text;
-  return {
-    ...sendPayload(
-      target,
-      key,
-      limits === null ? words : withLimitContext(limits, words),
-      message.brainstorm?.kind ?? null,
-      contentBy(message.author, personText),
-    ),
-    ...(attachments && { attachments }),
-  };
-}
-
-function modeOf({ chatId, message }: Delivery, target: string): { readonly mode?: SessionMode | undefined } {
-  return standingDispatch(message, chatId) ?? doneSessionModeDelta(target);
-}
-
-/** The session takes the message, but not the mode that came with it. */
-const isAboutMode = (
-  { error, dispatchSkipped }: RuntimeCallFailure,
-  target: string,
-  mode: SessionMode,
-): boolean =>
-  !dispatchSkipped &&
-  error.code === "invalid_state" &&
-  error.details?.state !== "uncertain" &&
-  resendWithoutModeAllowed(target, mode, error);
-
 /** The session has the message; without an outcome, its own log says so. */
-function settle(delivery: Delivery, target: string, outcome?: SendOutcome): SendResult {
-  const { chatId, message, entryId, part } = delivery;
+function settle(attempt: Attempt, outcome?: SendOutcome): SendResult {
+  const { chatId, message, entryId, part, target } = attempt;
   const isQueued = outcome !== undefined && "queued" in outcome;
   const state = outcome && "state" in outcome ? outcome.state : undefined;
   updateOutgoingMessage(chatId, entryId, isQueued, state, target);
   if (message.draftId !== undefined && !part) clearArrived(message.draftId, message.key);
-  consumeThreadContext(chatId, contextOf({ chatId, message }));
-  const limits = limitsFor(delivery);
+  consumeThreadContext(chatId, contextOf(attempt));
+  const limits = limitsFor(attempt);
   // A part that had arrived before may have told of others.
   if (limits !== null && (outcome || !part)) limitContextDelivered(chatId, limits);
   settleBrainstormFlavour(chatId, message.brainstorm);

@@ -1,27 +1,44 @@
+import type { RuntimeCallFailure } from "@mivo/shared/runtime/calling/call";
 import { ContinuationRequestIdSchema } from "@mivo/shared/runtime/protocol/continuation-start";
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import type { HistoryContent } from "@mivo/shared/runtime/protocol/history-content";
+import { contentBy } from "@mivo/shared/runtime/protocol/history-content";
 import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
-import { type BrainstormKind, withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
+import { withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
 import { sendOrSteer } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { z } from "zod";
+import { withLimitContext } from "../../limits/context";
 import { type DeliveryTool, type Message, standingDispatch } from "../../stores/message";
+import { findChat } from "../../stores/records";
 import { findSession, getSessionStatus } from "../../stores/sessions";
+import type { Delivery } from "./deliver";
 import { chatIdOf } from "./outcome";
+import { leadsThread } from "./thread/context";
 
-export const sendPayload = (
-  sessionId: string,
-  key: string,
-  message: string,
-  brainstorm: BrainstormKind | null,
-  historyContent: HistoryContent,
-) => ({
-  session_id: sessionId,
-  message: brainstorm ? withBrainstormGuidance(message, brainstorm) : message,
-  history_content: historyContent,
-  key,
-});
+/** Only the lead of a thread is told what was said to the others. */
+export const contextOf = ({ chatId, message }: Delivery) =>
+  leadsThread(chatId) ? message.threadContext : null;
+
+/** What the coworker has to know of its limits. */
+export function limitsFor({ chatId, message, part }: Delivery): string | null {
+  if (part) return part.limits;
+  const limits = message.limitChange?.signature;
+  return limits !== undefined && findChat(chatId)?.value.limit_context?.current === limits ? limits : null;
+}
+
+/** The message as the session gets it, with all that goes along. */
+export function sendPayload(delivery: Delivery, sessionId: string) {
+  const { key, text, personText = text, author, brainstorm, attachments } = delivery.message;
+  const limits = limitsFor(delivery);
+  const words = contextOf(delivery)?.message ?? text;
+  const message = limits === null ? words : withLimitContext(limits, words);
+  return {
+    session_id: sessionId,
+    message: brainstorm ? withBrainstormGuidance(message, brainstorm.kind) : message,
+    history_content: contentBy(author, personText),
+    key,
+    ...(attachments && { attachments }),
+  };
+}
 
 /** Where the session stands, by whichever word of the Runtime is the latest. */
 export const sessionState = (sessionId: string): SessionState | undefined =>
@@ -42,13 +59,14 @@ const ContinuationRefusalDetailsSchema = z.object({
   version: z.int().positive(),
 });
 
-/** Whether a message that was refused together with a mode may go without it. */
+/** Whether a message that was refused together with a mode may go without it: the session takes it, but not the mode. */
 export function resendWithoutModeAllowed(
   sessionId: string,
   mode: SessionMode,
-  error: RuntimeErrorData,
+  { error, dispatchSkipped }: RuntimeCallFailure,
 ): boolean {
-  const continuation = ContinuationRefusalDetailsSchema.safeParse(error.details).data;
-  if (error.code === "invalid_state" && continuation?.session_id === sessionId) return false;
-  return findSession(sessionId)?.mode !== mode;
+  const { code, details } = error;
+  if (dispatchSkipped || code !== "invalid_state" || details?.state === "uncertain") return false;
+  const continuation = ContinuationRefusalDetailsSchema.safeParse(details).data;
+  return continuation?.session_id !== sessionId && findSession(sessionId)?.mode !== mode;
 }
