@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
-import { classifyShellCommand } from "./classify";
+import { readShellLine } from "../../../../../platform/runtime/src/permissions/shell-line";
+import { classifyShellCommand, READ_ONLY_INTENTS } from "./classify";
 
 /** Command lines that start in /p, and what they do as "intent file:path" or "intent folder:path". */
 const bash: readonly [line: string, ...actions: string[]][] = [
@@ -75,6 +76,34 @@ it.each(bash)("explains %j", (line, ...actions) => {
 
 it.each(powershell)("explains %j of PowerShell", (line, ...actions) => {
   expect(described(line, true)).toEqual(actions);
+});
+
+// People say yes by these words, so they must not sound more harmless than what the Runtime asks about.
+it.each([
+  "cat a >&1b",
+  "cat a >|1",
+  "cat a &> b",
+  "cat a 1<>b",
+  "cat a\nrm b",
+  "cat a&rm b",
+  "cat <(rm b)",
+  'cat "$(rm b)"',
+  "cat a\r#|rm b",
+  "cat a\u00a0#|rm b",
+  "cat <<EOF\n$(rm b)\nEOF",
+  "cat <<'E' ; rm b\nE",
+  "r\\m b",
+  "ls | xargs rm",
+  "if true; then rm b; fi",
+  "x() { rm b; }; x",
+  "sed -i s/a/b/ c",
+])("makes no less of %j than the judge does", (line) => {
+  const { touches, isOpaque } = readShellLine(line, ["/p"], {});
+  expect(isOpaque || touches.some(({ act }) => act !== "read")).toBe(true);
+  const { actions } = classifyShellCommand(line, false, "/p");
+  expect(actions.map(({ intent }) => intent).filter((intent) => !READ_ONLY_INTENTS.has(intent))).not.toEqual(
+    [],
+  );
 });
 
 it.each([

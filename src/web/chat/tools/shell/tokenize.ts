@@ -88,7 +88,7 @@ function scanShellWordChar(state: ShellParseState): void {
     return;
   }
   if (character === "<" || character === ">") {
-    const isDescriptor = !state.quoted && /^(?:\d+|\*)$/.test(state.text);
+    const isDescriptor = state.pending === null && !state.quoted && /^(?:\d+|\*)$/.test(state.text);
     const descriptor = isDescriptor ? state.text : "";
     if (isDescriptor) resetWord(state);
     else endWord(state);
@@ -120,7 +120,8 @@ function scanShellWordChar(state: ShellParseState): void {
       state.complex = true;
       break;
     default:
-      if (/\s/.test(character)) {
+      // To bash any other space is part of a word, behind which "#" begins no comment.
+      if ((powershell ? /\s/ : /[ \t]/).test(character)) {
         endWord(state);
         break;
       }
@@ -197,6 +198,9 @@ function scanControlOperator(state: ShellParseState): void {
   }
 }
 
+/** A whole word: ">&1a" writes to a file of that name. */
+const DESCRIPTOR = /(?:\d+|-)(?=[ \t\n;&|<>()]|$)/y;
+
 /** At "<" or ">". */
 function scanShellOperator(state: ShellParseState, descriptor: string): void {
   const character = peek(state);
@@ -211,9 +215,8 @@ function scanShellOperator(state: ShellParseState, descriptor: string): void {
     return;
   }
   if (next === "&") {
-    const namedDescriptor = /^(?:\d+|-)/.exec(
-      state.source.slice(state.position + 2, state.position + 12),
-    )?.[0];
+    DESCRIPTOR.lastIndex = state.position + 2;
+    const namedDescriptor = DESCRIPTOR.exec(state.source)?.[0];
     const op = `${descriptor}${character}&`;
     state.position += 2 + (namedDescriptor?.length ?? 0);
     if (namedDescriptor === undefined) state.pending = op;
