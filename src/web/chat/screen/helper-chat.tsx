@@ -4,7 +4,7 @@ import { useHelperRuns } from "../../coworkers/helper-runs";
 import { useI18n } from "../../i18n/use-i18n";
 import { useChatsView, useCoworkers, useProjects } from "../../stores/records";
 import { useSessionDecisions } from "../../stores/send-queue";
-import { parentOfSession } from "../../stores/session-parents";
+import { ownerOfSession, parentOfSession } from "../../stores/session-parents";
 import { stopKind } from "../../stores/session-status";
 import { useSessionList } from "../../stores/sessions";
 import { initialOf } from "../../ui/page-classes";
@@ -104,6 +104,7 @@ function useHelperHeader(sessionId: string, { harness, status, events }: ChatVie
   const title = events.findLast(({ type }) => type === "session_title");
   return helperChatHeader({
     sessionId,
+    owner: ownerOfSession(sessionId),
     runs,
     chats,
     coworkers,

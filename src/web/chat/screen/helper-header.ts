@@ -1,3 +1,4 @@
+import type { SessionOwner } from "@mivo/shared/runtime/session-owner";
 import { folderLabel } from "../../coworkers/folder-label";
 import { type HelperRuns, helperChatTitle, rootChatOf } from "../../coworkers/helper-runs";
 import { aiAppName } from "../../engines/apps/names";
@@ -7,6 +8,7 @@ import { isInsideFolder } from "../tools/file-places";
 
 interface HelperHeaderInput {
   readonly sessionId: string;
+  readonly owner: SessionOwner<unknown>;
   readonly runs: HelperRuns;
   readonly chats: readonly {
     readonly id: string;
@@ -33,11 +35,10 @@ interface HelperHeader {
 
 /** What stands above a helper's own conversation. */
 export function helperChatHeader(input: HelperHeaderInput): HelperHeader {
-  const { sessionId, runs, chats, coworkers, projects, parentOf, harness, cwd, sessionTitle, text } = input;
-  // One that has learned from a chat is among the helpers no more.
-  const [learnedFrom] = [...runs.runs].find(([, run]) => run.sessionId === sessionId) ?? [];
+  const { sessionId, owner, runs, chats, coworkers, projects, parentOf, harness, cwd, sessionTitle, text } =
+    input;
   const chatIds = new Set(chats.map(({ id }) => id));
-  const rootId = learnedFrom ?? rootChatOf(sessionId, { chatIds, runs, parentOf });
+  const rootId = owner.kind === "review" ? owner.chatId : rootChatOf(sessionId, { chatIds, runs, parentOf });
   const root = chats.find(({ id }) => id === rootId)?.value;
   const work = runs.helpers.get(sessionId);
   const coworkerId = work?.coworkerId ?? root?.coworker_id;
