@@ -1,7 +1,7 @@
 import type { ToolKind } from "@mivo/shared/tools/tables";
 import { describe, expect, it } from "vitest";
 import { describeAskedFacts, describeToolAsk, type ToolAskOptions } from "./ask";
-import { filePlace, isInsideFolder, isSameFolder } from "./file-places";
+import { filePlace, isInsideFolder } from "./file-places";
 
 const ask = (engine: string, tool: string, input: unknown, options?: ToolAskOptions) =>
   describeToolAsk(engine, tool, typeof input === "string" ? input : JSON.stringify(input), "/p", options);
@@ -26,8 +26,8 @@ it.each([
 });
 
 it("compares folders of either system", () => {
-  expect(isSameFolder("C:\\Projects\\", "c:/projects/.")).toBe(true);
-  expect(isSameFolder("/projects", "/projects/a")).toBe(false);
+  expect(isInsideFolder("C:\\Projects\\", "", "c:/projects/.")).toBe(true);
+  expect(isInsideFolder("/projects", "", "/projects/a")).toBe(false);
   expect(isInsideFolder("a", "/projects", "/projects")).toBe(true);
   expect(isInsideFolder("a", "", "/projects")).toBe(false);
 });

@@ -74,10 +74,6 @@ export function isShared(path: string, base: string, shared: string): boolean {
   return isInsideFolder(home === undefined ? path : path.replace(HOME, () => home), base, shared);
 }
 
-export function isSameFolder(a: string, b: string): boolean {
-  return isInsideFolder(a, "", b) && isInsideFolder(b, "", a);
-}
-
 export function filePlace(path: string, projectFolder: string): FilePlace {
   const { segments, ...location } = locate(path, projectFolder);
   // The root or the home folder itself: no file in it.
