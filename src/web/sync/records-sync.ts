@@ -122,7 +122,7 @@ export function createRecordsSync(
       answer: tools.call(
         syncTools.sync,
         after === null ? { since, limit: FIRST_PAGE_SIZE } : { since, limit: PAGE_SIZE, after },
-        { signal, deferRefusalReport: () => gate !== undefined },
+        { signal, deferRefusalReport: gate !== undefined },
       ),
     });
     const isOver = () => signal.aborted || !isCurrent();

@@ -20,13 +20,7 @@ export const sessionStatus = (tools: RuntimeCaller, sessionId: string) =>
   tools.call(sessionTools.status, { session_id: sessionId });
 
 export const listSessionStatuses = (tools: RuntimeCaller, signal?: AbortSignal) =>
-  tools.call(
-    sessionTools.list_session_statuses,
-    {},
-    {
-      ...(signal && { signal }),
-    },
-  );
+  tools.call(sessionTools.list_session_statuses, {}, signal && { signal });
 
 /** Has the AI app behind a session start before the next message comes. */
 export const resumeWarm = (tools: RuntimeCaller, sessionId: string) =>

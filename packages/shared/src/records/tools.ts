@@ -85,10 +85,7 @@ export function createRecordsTools(caller: RuntimeCaller) {
       const result = await caller.call(
         recordTools.records_put,
         { collection, id, value, ...(if_version !== undefined && { if_version }), ...(guards && { guards }) },
-        {
-          ...call,
-          refreshBeforeRelayRetry: call !== undefined,
-        },
+        { ...call, refreshBeforeRelayRetry: call !== undefined },
       );
       if (result.ok) copy()?.record({ collection, id, value, ...result.data });
       return result;

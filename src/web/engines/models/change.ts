@@ -116,7 +116,7 @@ export async function setSessionModel(
     ...(effort_level !== undefined && { effort_level }),
     ...(fast !== undefined && { fast }),
   };
-  return client.call(sessionTools.set_model, args, deferRefusalReport ? { deferRefusalReport } : {});
+  return client.call(sessionTools.set_model, args, deferRefusalReport && { deferRefusalReport });
 }
 
 /** Changes the model or how it works, and gives what refused that. */
