@@ -26,11 +26,12 @@ export function waitUntil<T, Otherwise = T>({
       for (const end of ends.splice(0)) end();
       resolve(answer);
     };
+    const giveUp = () => finish(otherwise);
     const check = () => {
-      const answer = signal?.aborted ? otherwise : decide();
+      if (signal?.aborted) return giveUp();
+      const answer = decide();
       if (answer !== undefined) finish(answer);
     };
-    const giveUp = () => finish(otherwise);
     if (ms !== undefined) ends.push(schedule(giveUp, ms));
     signal?.addEventListener("abort", giveUp);
     ends.push(() => signal?.removeEventListener("abort", giveUp), ...sources.map((source) => source(check)));
