@@ -49,7 +49,7 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
   const over: AbortSignal = calls.signal;
   const openCalls = new Set<string>();
   let stop: TurnStop | null = null;
-  /** The AI app is there and has got the message. */
+  /** The AI app is there for the message, which stands in the chat. */
   let isTaken = false;
   let isSilent = false;
   // The person hears only of their own messages that they were read.
@@ -103,8 +103,8 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
       const agent = await app.readyFor(message, over);
       // The next daemon delivers a first message that was not taken yet.
       if (log.isClosed()) return { type: "stopped" };
-      isTaken = true;
       if (message.isFirst) accept();
+      isTaken = true;
       const extra = app.isFresh() || number === 1 ? conversationContext(context, store, id) : null;
       const files = await context.attachments.forAgent(id, message.attachments);
       const end: TurnEnd = stop
