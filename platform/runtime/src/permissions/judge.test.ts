@@ -63,7 +63,7 @@ function verdict(
     askPaths: [join(runtimeFolder, "coworkers/ada/limits.md")],
   };
   const call = { tool, input, cwd, served: served ?? null };
-  return judge(call, rules, { HOME: home, PATH: "/usr/bin" }).type;
+  return judge(call, rules, { HOME: home, PATH: `/usr/bin:${home}/tools` }).type;
 }
 
 type Cases = readonly (readonly [limit: keyof typeof policies | null, line: string])[];
@@ -129,6 +129,9 @@ const asked: Cases = [
   ["delete", "rm $(cat list.txt)"],
   [null, "echo none > ../runtime/coworkers/ada/limits.md"],
   [null, "echo '{}' > .claude/settings.json"],
+  [null, "echo x >> ~/.bashrc"],
+  [null, "cp src/a.ts ~/.config/opencode/opencode.json"],
+  [null, "git config --global core.editor x > ~/tools/git"],
   [null, "echo none > ../runtime/coworkers/ada/adrs/hard-limit-new.md"],
   [null, "rm -r ../runtime/coworkers/basil/adrs"],
 ];

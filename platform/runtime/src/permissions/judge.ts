@@ -3,11 +3,12 @@ import type { LimitMode, LimitPolicy } from "@mivo/shared/records/hard-limit";
 import type { FolderConfirmation } from "@mivo/shared/runtime/protocol/enums";
 import { isFolder, ownWorkFolders } from "../folders/own-folders";
 import { isWithin } from "../folders/work-folders";
-import type { Touch } from "./effects";
+import type { Effects, Touch } from "./effects";
 import type { FencedFolder } from "./fenced-folders";
 import { matchLimit } from "./limit-match";
 import { realPath } from "./real-path";
-import { type CheckedCall, effectsOf } from "./tool-call";
+import { runsLater } from "./runs-later";
+import { type CallEffects, type CheckedCall, effectsOf } from "./tool-call";
 
 /** A limit that binds the coworker of a session. */
 export interface BindingLimit {
@@ -45,20 +46,25 @@ export type Verdict =
 
 const OWN_FILES = "Never change the files that hold Mivo's hard limits";
 
-/** What stands there runs at the next start of an AI app or of git, and nobody is asked then. */
-const RUNS_LATER =
-  /(?:^|\/)(?:\.(?:claude|codex|copilot|cursor|gemini|opencode|vibe)|\.mcp\.json|opencode\.jsonc?|\.github\/(?:hooks|copilot)|\.git\/(?:hooks|config))(?:\/|$)/;
-
 /** What coworkers are told of their limits, those included that came after the session began. */
 const TELLS_OF_LIMITS = /^coworkers\/[^/]+\/(?:limits\.md$|adrs(?:\/|$))/;
 
 /** Decides about a call by its text alone; nothing runs and nothing changes. */
 export function judge(
   call: CheckedCall,
+  rules: Rules,
+  environment: Readonly<Record<string, string | undefined>>,
+): Verdict & Pick<Effects, "folders"> {
+  const effects = effectsOf(call, environment);
+  return { ...decide(call, effects, rules, environment), folders: effects.folders };
+}
+
+function decide(
+  call: CheckedCall,
+  effects: CallEffects,
   { limits, folder, askPaths, runtimeFolder, fenced }: Rules,
   environment: Readonly<Record<string, string | undefined>>,
 ): Verdict {
-  const effects = effectsOf(call, environment);
   const touches = effects.touches.filter((touch) => touch.path !== null) as readonly (Touch & {
     path: string;
   })[];
@@ -81,7 +87,7 @@ export function judge(
   const kept = askPaths.map((path) => realPath(resolve(folder, path)));
   const isKept = ({ path, isDeep }: (typeof changes)[number]) =>
     kept.some((file) => isWithin(file, path) || (isDeep && isWithin(path, file))) ||
-    RUNS_LATER.test(path.replaceAll(sep, "/")) ||
+    runsLater(path, environment) ||
     TELLS_OF_LIMITS.test(relative(realPath(runtimeFolder), path).replaceAll(sep, "/"));
   const asking =
     matches.find(({ match }) => match === "yes") ?? matches.find(({ match }) => match === "maybe");

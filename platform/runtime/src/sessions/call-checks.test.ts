@@ -9,9 +9,10 @@ const cwd = mkdtempSync(join(tmpdir(), "mivo-call-checks-"));
 afterAll(() => rmSync(cwd, { recursive: true }));
 
 /** The checks of a session under one limit, whose person says yes to everything. */
-function underLimit(commands: readonly string[]) {
-  const policy = LimitPolicySchema.parse({ commands });
-  const limit = { id: "l", text: "Ask before you push", mode: "ask_first", policy };
+function underLimit(commands: readonly string[], read_paths: readonly string[] = []) {
+  const policy = LimitPolicySchema.parse({ commands, read_paths });
+  const mode = read_paths.length > 0 ? "enforced" : "ask_first";
+  const limit = { id: "l", text: "Ask before you push", mode, policy };
   const forJudge = vi.fn(async () => [limit]);
   const askPermission = vi.fn(async () => "allow");
   const turn = vi.fn(() => first);
@@ -59,4 +60,13 @@ it("takes a yes to a step on the person's screen for the turn, as long as the li
   // A command has a question of its own.
   await checks.hooked({ id: "push", tool: "Bash", input: { command: "git push" }, cwd });
   expect(askPermission).toHaveBeenCalledTimes(4);
+});
+
+it("looks for later lines only in folders to which a line has gone that ran", async () => {
+  const { checks } = underLimit([], ["secret/"]);
+  const run = (command: string) => checks.hooked({ id: command, tool: "Bash", input: { command }, cwd });
+  expect(await run("cd secret && ls")).not.toBeNull();
+  expect(await run("ls")).toBeNull();
+  expect(await run("cd docs/deep; date")).toBeNull();
+  expect(await run("cat ../../secret/key.txt")).not.toBeNull();
 });

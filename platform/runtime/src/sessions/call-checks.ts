@@ -8,7 +8,7 @@ import { AI_APPS, type AiApp } from "../harness/apps";
 import { shownInput } from "../harness/tool-calls";
 import { serverToolIn, withKnownFields } from "../harness/tool-reports";
 import type { FencedFolder } from "../permissions/fenced-folders";
-import { judge, type Verdict } from "../permissions/judge";
+import { judge } from "../permissions/judge";
 import { realPath } from "../permissions/real-path";
 import { effectsOf } from "../permissions/tool-call";
 import type { Asks } from "./asks";
@@ -85,7 +85,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     tool,
     input,
     cwd,
-  }: HookedCall): Promise<{ readonly verdict: Verdict; readonly limits: string }> {
+  }: HookedCall): Promise<{ readonly verdict: ReturnType<typeof judge>; readonly limits: string }> {
     const place = store.limitsPlaceOf(id);
     const limits = place ? await context.limits.forJudge(place, ports.turn()?.over ?? null) : [];
     const rules = {
@@ -96,14 +96,14 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       fenced: ports.fenced(),
     };
     const call = { tool, input, cwd, visited, served: servedBy(tool) };
-    const verdict = judge(call, rules, context.environment);
-    const { folders } = effectsOf(call, context.environment);
-    visited = [...new Set([...visited, ...folders])].slice(-KEPT_FOLDERS);
-    return { verdict, limits: JSON.stringify(limits) };
+    return { verdict: judge(call, rules, context.environment), limits: JSON.stringify(limits) };
   }
 
   /** Null where no rule speaks against the call. */
   async function check(call: HookedCall, question: PermissionQuestion): Promise<Decided | null> {
+    const runs = (folders: readonly string[]) => {
+      visited = [...new Set([...visited, ...folders])].slice(-KEPT_FOLDERS);
+    };
     const refuse = (reason: string, limit: string | null = null): Decided => {
       const { tool, input } = question;
       const payload = { tool, input, reason, ...(limit !== null && { limit_id: limit }) };
@@ -118,7 +118,10 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       return refuse(UNREADABLE);
     }
     const { verdict, limits } = judged;
-    if (verdict.type === "pass") return null;
+    if (verdict.type === "pass") {
+      runs(verdict.folders);
+      return null;
+    }
     if (verdict.type === "refuse") return refuse(verdict.reason, verdict.limit);
     const turn = ports.turn();
     if (!turn) return refuse(UNASKED);
@@ -137,6 +140,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       row().mode,
       "limit",
     );
+    if (decision === "allow") runs(verdict.folders);
     if (isOnScreen && decision === "allow") screenYes = { turn, limits };
     return { decision, reason: decision === "deny" ? DENIED : UNASKED };
   }

@@ -1,0 +1,36 @@
+import { delimiter, isAbsolute } from "node:path";
+import { isWithin } from "../folders/work-folders";
+import { realPath } from "./real-path";
+
+/** What runs or is obeyed the next time somebody starts one of these, who is not asked then. */
+const RUNS_LATER = {
+  "AI apps": `.claude .claude.json .claude-plugin .mcp.json .codex .copilot .config/github-copilot .github/hooks
+    .github/copilot .cursor .config/cursor .opencode opencode.json opencode.jsonc .config/opencode .antigravity .gemini
+    .agent .agents .vibe .config/vibe`,
+  shells: `.bashrc .bash_profile .bash_login .bash_logout .bash_aliases .profile .zshrc .zshenv .zprofile .zlogin .zlogout
+    .kshrc .envrc .inputrc .config/fish .config/powershell .config/zsh microsoft.powershell_profile.ps1
+    .tmux.conf .config/tmux .screenrc`,
+  "programs by their names": ".local/bin .cargo/bin .bun/bin .deno/bin .npm-global/bin",
+  git: `.git/hooks .git/config .git/config.worktree .git/info/attributes .git/modules .git/worktrees .gitconfig
+    .config/git .husky .githooks`,
+  editors: `.vscode .config/code .config/vscodium .idea .zed .config/zed .vimrc .gvimrc .vim .exrc .nvimrc .nvim.lua
+    .config/nvim .emacs .emacs.d .config/emacs .dir-locals.el .nanorc .config/helix .sublime-project`,
+  "the person's session": `.ssh .xprofile .xinitrc .xsession .xsessionrc .pam_environment .config/autostart
+    .config/environment.d .config/systemd .local/share/systemd .local/share/applications .local/share/dbus-1
+    library/launchagents`,
+  "everyday programs": ".npmrc .yarnrc.yml .curlrc .wgetrc .netrc .pypirc .gdbinit .lldbinit .config/pip",
+};
+
+const names = Object.values(RUNS_LATER).flatMap((list) => list.split(/\s+/));
+const IN_PATH = new RegExp(
+  `(?:^|[\\\\/])(?:${names.map((name) => name.replaceAll(".", "\\.").replaceAll("/", "[\\\\/]")).join("|")})(?:[\\\\/]|$)`,
+  "i",
+);
+
+/** The path has to be a real one. */
+export const runsLater = (
+  path: string,
+  { PATH = "" }: Readonly<Record<string, string | undefined>>,
+): boolean =>
+  IN_PATH.test(path) ||
+  PATH.split(delimiter).some((folder) => isAbsolute(folder) && isWithin(realPath(folder), path));
