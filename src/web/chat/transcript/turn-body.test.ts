@@ -1,6 +1,10 @@
+import { coworkerTools } from "@mivo/shared/runtime/protocol/tools/coworkers";
+import { toolActivity } from "@mivo/shared/tools/classify";
 import { expect, it } from "vitest";
+import "../../i18n/testing";
+import { getI18n } from "../../i18n/use-i18n";
 import type { StepRecord, TranscriptItem } from "./model/model";
-import { stepNote } from "./step-notes";
+import { stepNote, stepTitle } from "./step-notes";
 import { parseTeamMessageBody, teamMessageText } from "./team-message";
 import { splitTurn } from "./turn-body";
 
@@ -39,4 +43,17 @@ it.each([
 ] as const)("says of the step %j that %s", (step, state, note) => {
   const facts = { state, agent: "Ana", lostBrowserTab: false };
   expect(stepNote(step as unknown as StepRecord, facts, (key) => key)).toBe(note);
+});
+
+it("has words for each tool that coworkers have", () => {
+  const told = (tool: string, outcome: Partial<StepRecord>) => {
+    const title = toolActivity("claude", `mcp__mivo_runtime__${tool}`, "");
+    const step = { skill: null, failed: false, ...outcome, title } as StepRecord;
+    return stepTitle(step, new Map(), getI18n().text);
+  };
+  for (const outcome of [{ result: null }, { result: "ok" }, { result: "no", failed: true }]) {
+    const unknown = told("of_tomorrow", outcome);
+    const wordless = Object.keys(coworkerTools).filter((tool) => told(tool, outcome) === unknown);
+    expect(wordless).toEqual([]);
+  }
 });
