@@ -1,6 +1,6 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { prepareToSend, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import { MESSAGE_TOO_LONG_REFUSAL } from "@mivo/shared/runtime/protocol/tools/sessions";
@@ -151,7 +151,6 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     if (!errand && message === "") return;
     const client = currentRuntime();
     if (!client) return step({ type: "held" });
-    prepareToSend(client);
 
     const start: Start = errand
       ? { text: errand.text, files: [] }

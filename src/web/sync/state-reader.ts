@@ -1,6 +1,11 @@
 import type { Connection } from "@mivo/shared/bridge/contract";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { type RuntimeCaller, type RuntimeCallResult, untilAborted } from "@mivo/shared/runtime/calling/call";
+import {
+  prepareToSend,
+  type RuntimeCaller,
+  type RuntimeCallResult,
+  untilAborted,
+} from "@mivo/shared/runtime/calling/call";
 import { STATUS_LIST_APP_API } from "@mivo/shared/runtime/protocol/app-api";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { Schedule } from "@mivo/shared/values/schedule";
@@ -162,7 +167,8 @@ export function createStateReader(options: StateReaderOptions) {
     await streams.focused.duringLoad(opened, number, (stage, work, isOk) =>
       diagnostics.run(stage, signal, () => untilAborted(work(), signal), isOk),
     );
-    if (isCurrent())
-      publish().catch((error: unknown) => reportHandledError(error, { site: "runtime.connect" }));
+    if (!isCurrent()) return;
+    publish().catch((error: unknown) => reportHandledError(error, { site: "runtime.connect" }));
+    prepareToSend(opened);
   };
 }

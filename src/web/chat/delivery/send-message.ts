@@ -1,10 +1,8 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { prepareToSend } from "@mivo/shared/runtime/calling/call";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { waitForModelChange } from "../../engines/models/change";
 import { startReplyTrace } from "../../report/reply-traces";
-import { currentRuntime } from "../../stores/current-runtime";
 import { keepUntilSent } from "../../stores/drafts";
 import { boundSession, type Message } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
@@ -81,8 +79,6 @@ export async function trackOutgoingSend(
   const isHeldUp = stop?.pending === true;
   if (!isHeldUp) linkChildStop(target, entryId);
   const endTrace = startReplyTrace(target, message.key);
-  const runtime = currentRuntime();
-  if (runtime) prepareToSend(runtime);
   try {
     await keepUntilSent(message);
     const stopFailure = isHeldUp ? await stop.outcome : null;
