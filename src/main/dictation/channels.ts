@@ -17,6 +17,7 @@ interface StoreOptions {
   readonly notify: (status: DictationStatus) => void;
   readonly report: Report;
   readonly channels: HostChannels;
+  readonly isQuitting: () => boolean;
   /** Ends the recordings that use the model. */
   readonly beforeModelChange: () => void;
 }
@@ -25,24 +26,21 @@ interface StoreOptions {
 const VISIBLE_STEP = 1 / 500;
 
 /** Serves the page's requests for the model, and tells it of every change. */
-export function serveDictationStore({ store, notify, report, channels, beforeModelChange }: StoreOptions) {
-  let isStopping = false;
-  let stopPush = () => {};
+export function serveDictationStore(options: StoreOptions) {
+  const { store, notify, report, channels, isQuitting, beforeModelChange } = options;
   let told: DictationStatus | undefined;
 
   store.then(
-    (opened) => {
-      if (isStopping) return;
-      stopPush = opened.subscribe(() => {
+    (opened) =>
+      opened.subscribe(() => {
         const status = opened.snapshot();
         const isSmall =
           told?.phase === status.phase &&
           Math.abs(status.downloaded - told.downloaded) < status.size * VISIBLE_STEP;
-        if (isSmall) return;
+        if (isSmall || isQuitting()) return;
         told = status;
         notify(status);
-      });
-    },
+      }),
     () => {},
   );
 
@@ -58,7 +56,7 @@ export function serveDictationStore({ store, notify, report, channels, beforeMod
   registerChannel(channels, dictationRequests.dictation, {
     async handle({ action }) {
       const opened = await store;
-      if (isStopping) throw new Error("Dictation store is stopping");
+      if (isQuitting()) throw new Error("Dictation store is stopping");
       if (action === "download") void download(opened);
       else if (action !== "status")
         try {
@@ -85,10 +83,6 @@ export function serveDictationStore({ store, notify, report, channels, beforeMod
     async cancelSetup(isWanted: () => boolean) {
       const opened = await store;
       if (isWanted()) await opened.cancel();
-    },
-    stop() {
-      isStopping = true;
-      stopPush();
     },
   };
 }

@@ -19,6 +19,7 @@ import { createSpeechSession } from "./speech-session";
 import type { SpeechEngine } from "./utility-engine";
 
 interface DictationOptions {
+  readonly isQuitting: () => boolean;
   readonly userData: string;
   readonly transcription: SpeechEngine;
   readonly voiceActivity: SpeechEngine;
@@ -33,7 +34,7 @@ export type Dictation = ReturnType<typeof createDictation>;
 
 /** Local dictation: both models, the recordings that use them, and what calls need of it. */
 export function createDictation(options: DictationOptions) {
-  const { userData, permission, channels, fetch, notify, report } = options;
+  const { userData, permission, channels, fetch, notify, report, isQuitting } = options;
   const directory = join(userData, "dictation");
   const shared = { fetch, report };
   const transcriptionStore = createDictationModelStore({ directory, ...shared });
@@ -49,6 +50,7 @@ export function createDictation(options: DictationOptions) {
   const sessionOver = (engine: SpeechEngine, model: Promise<DictationModelStore>, vad: boolean) =>
     createSpeechSession({
       engine,
+      isQuitting,
       permission,
       report,
       vad,
@@ -59,18 +61,19 @@ export function createDictation(options: DictationOptions) {
   const vad = sessionOver(options.voiceActivity, vadStore, true);
   const endRecordings = registerDictationSpeechIpc(channels, transcription, report, vad);
 
+  const reset = () => {
+    endRecordings();
+    transcription.reset();
+    vad.reset();
+  };
   const served = serveDictationStore({
     store,
     notify,
     report,
     channels,
-    beforeModelChange() {
-      endRecordings();
-      transcription.reset();
-      vad.reset();
-    },
+    isQuitting,
+    beforeModelChange: reset,
   });
-  let isStopped = false;
   let models: ModelStatusStore | undefined;
   void store.then((opened) => {
     models = opened;
@@ -104,12 +107,7 @@ export function createDictation(options: DictationOptions) {
       return session.request(sessionRequestOf(sent), { skipPermission: true, ...(onReset && { onReset }) });
     },
     async stop(): Promise<void> {
-      if (isStopped) return;
-      isStopped = true;
-      transcription.stop();
-      vad.stop();
-      endRecordings();
-      served.stop();
+      reset();
       await (await store).cancel();
     },
   };

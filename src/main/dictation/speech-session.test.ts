@@ -18,6 +18,7 @@ function setUp(options: Partial<SpeechSessionOptions> = {}) {
   const engine = { start: vi.fn(() => loaded), reuseWarm: () => null, stop: vi.fn() };
   const session = createSpeechSession({
     engine,
+    isQuitting: () => false,
     permission: async () => true,
     modelAvailable: async () => true,
     modelPath: async () => "/model",

@@ -20,6 +20,7 @@ type StreamRequest =
   | { readonly action: "finish"; readonly sessionId: string };
 
 export interface SpeechSessionOptions {
+  readonly isQuitting: () => boolean;
   readonly engine: SpeechEngine;
   /** Whether the microphone may be used. */
   readonly permission: () => Promise<boolean>;
@@ -63,7 +64,6 @@ export type SpeechSession = ReturnType<typeof createSpeechSession>;
 export function createSpeechSession(options: SpeechSessionOptions) {
   const { engine, permission, modelAvailable, modelPath, report, vad = false } = options;
   let current: Session | null = null;
-  let isStopped = false;
 
   function end(session: Session, stopsEngine = false): void {
     if (current === session) current = null;
@@ -88,7 +88,7 @@ export function createSpeechSession(options: SpeechSessionOptions) {
   }
 
   async function begin(id: string, beginOptions: BeginOptions): Promise<DictationSpeechReply> {
-    if (isStopped) return refuse("unavailable");
+    if (options.isQuitting()) return refuse("unavailable");
     if (current) return refuse("busy");
     const session: Session = { id, abort: new AbortController(), sequence: 0, isBusy: true, ...beginOptions };
     current = session;
@@ -181,9 +181,5 @@ export function createSpeechSession(options: SpeechSessionOptions) {
       if (current?.id === sessionId) end(current, stopsEngine);
     },
     reset,
-    stop() {
-      isStopped = true;
-      reset();
-    },
   };
 }

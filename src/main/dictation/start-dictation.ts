@@ -30,9 +30,11 @@ interface StartOptions {
   readonly userData: string;
   readonly resourceFolder: string;
   readonly version: string;
+  readonly isQuitting: () => boolean;
 }
 
-export function startDictation({ host, platform, userData, resourceFolder, version }: StartOptions) {
+export function startDictation(options: StartOptions) {
+  const { host, platform, userData, resourceFolder, version, isQuitting } = options;
   const { processes, channels, windows, preferences } = host;
   const engine = (isVoiceActivity: boolean) =>
     createDictationUtility((backend) =>
@@ -41,6 +43,7 @@ export function startDictation({ host, platform, userData, resourceFolder, versi
   const request = pinnedRequests(host.network);
   return createDictation({
     userData,
+    isQuitting,
     channels,
     transcription: engine(false),
     voiceActivity: engine(true),

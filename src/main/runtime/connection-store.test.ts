@@ -51,13 +51,14 @@ it("starts anew after an attempt that threw", async () => {
 it("has the proxy looked up before a connect and told after it, and connects no more once Mivo quits", async () => {
   const steps: string[] = [];
   let isQuitting = false;
+  let decided = Promise.resolve(false);
   const connector = createRuntimeConnector(
     async () => {
       steps.push("connect");
       return CONNECTION;
     },
     async () => void steps.push(`proxy for ${connector.connection()?.url ?? "nobody"}`),
-    () => isQuitting,
+    { isQuitting: () => isQuitting, goesOn: () => decided },
   );
   expect(await connector.connect()).toEqual(CONNECTION);
   expect(steps.splice(0)).toEqual(["proxy for nobody", "connect", `proxy for ${CONNECTION.url}`]);
@@ -65,4 +66,9 @@ it("has the proxy looked up before a connect and told after it, and connects no 
   expect(await connector.connect()).toEqual({ error: "Mivo is quitting" });
   expect(connector.connection()).toBeUndefined();
   expect(steps).toEqual([]);
+  // Everything had stopped for an update that came to nothing.
+  decided = Promise.resolve(true).finally(() => {
+    isQuitting = false;
+  });
+  expect(await connector.connect()).toEqual(CONNECTION);
 });

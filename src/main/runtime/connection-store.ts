@@ -57,6 +57,12 @@ export const followReconnects = (
   },
 });
 
+interface QuitView {
+  readonly isQuitting: () => boolean;
+  /** Whether Mivo goes on after all, as soon as that is known. */
+  readonly goesOn: () => Promise<boolean>;
+}
+
 interface RuntimeConnector {
   readonly connect: Connect;
   /** The connection that the system's proxy is told to; none while there is none or Mivo quits. */
@@ -67,12 +73,12 @@ interface RuntimeConnector {
 export function createRuntimeConnector(
   connectRuntime: Connect,
   refreshProxy: () => Promise<void>,
-  isQuitting: () => boolean,
+  { isQuitting, goesOn }: QuitView,
 ): RuntimeConnector {
   let connection: Connection | undefined;
   return {
     async connect() {
-      if (isQuitting()) return QUITTING;
+      if (isQuitting() && !(await goesOn())) return QUITTING;
       connection = undefined;
       await refreshProxy();
       if (isQuitting()) return QUITTING;

@@ -53,6 +53,7 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
     userData: location.userData,
     version: build.version,
     resourceFolder: resourceFolder(locator),
+    isQuitting: quit.isQuitting,
   });
   startup.lifetime.stopAudio = audio.stop;
   registerHealthIpc(channels, diagnostics.health);
@@ -87,7 +88,7 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
     computerUse,
     (change) => updater?.checkAfterResume(change === "resume", change === "poll"),
   );
-  if (updater) followUpdates(updater, startup, { runtime, connection });
+  if (updater) followUpdates(updater, host);
   const recheckTelemetry = runtime.reconnectForTelemetry(connection);
   const presence = watchDesktopPresence(connection.current);
   publishSystemLocale(records, startup.formats.locale);

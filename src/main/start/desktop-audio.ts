@@ -21,6 +21,8 @@ interface DesktopAudioOptions {
   readonly userData: string;
   readonly resourceFolder: string;
   readonly version: string;
+  /** Nothing new begins meanwhile. */
+  readonly isQuitting: () => boolean;
 }
 
 /** All that hears and speaks on this computer. */
@@ -53,6 +55,7 @@ export function startDesktopAudio(options: DesktopAudioOptions) {
     engine,
     isAvailable: () => installer.snapshot().available,
     isEnabled: () => stopPushing !== null,
+    isQuitting: options.isQuitting,
   });
 
   const pushStatus = () => {
@@ -73,15 +76,14 @@ export function startDesktopAudio(options: DesktopAudioOptions) {
       stopPushing = on ? installer.subscribe(pushStatus) : null;
       if (!on) void channel.revoke();
     },
+    /** Ends what is under way. All of it can begin again once Mivo is not quitting any more. */
     async stop(): Promise<void> {
-      stopPushing?.();
-      stopPushing = null;
-      await Promise.all([dictation.stop(), channel.quit(), installer.stop(), phoneCalls.stop()]);
+      await Promise.all([dictation.stop(), channel.stop(), installer.stop(), phoneCalls.stop()]);
     },
   };
 }
 
-/** A listener that starts when it is first asked for, and again after it could not. */
+/** A listener that starts when it is first asked for, and again after it could not or was stopped. */
 function startOnce(start: () => Promise<PhoneCallListener>) {
   let listener: Promise<PhoneCallListener | undefined> | undefined;
   const tryToStart = () =>
@@ -96,6 +98,10 @@ function startOnce(start: () => Promise<PhoneCallListener>) {
       listener ??= tryToStart();
       return listener;
     },
-    stop: async () => (await listener)?.stop(),
+    async stop() {
+      const stopped = listener;
+      listener = undefined;
+      await (await stopped)?.stop();
+    },
   };
 }

@@ -63,7 +63,9 @@ export function setUp({ host, build, channel, links, startedAt }: EarlyStart): v
       report: telemetry.quitBound,
     },
     stop: () => stopDesktop(quit, lifetime),
+    resume: () => lifetime.resume(),
   });
+  app.on("will-quit", quit.confirm);
 
   void installAppImageDesktop({
     platform,

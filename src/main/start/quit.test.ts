@@ -55,6 +55,7 @@ function start(
         report: async (details) => void steps.push(`report ${details.tray}`),
       },
       stop: parts.stop ?? step("stop"),
+      resume: step("resume"),
     },
     BOUNDS,
   );
@@ -103,7 +104,7 @@ it("ends with code 0 at its bound when the Runtime never stops", async () => {
   ]);
 });
 
-it("stops again for the next quit when an update was not installed", async () => {
+it("goes on with all that it stopped when an update was not installed, and stops it again for the next quit", async () => {
   const { app, steps, ended, quitAfterStop } = start();
   await new Promise<void>((asked) => {
     quitAfterStop(() => {
@@ -111,7 +112,8 @@ it("stops again for the next quit when an update was not installed", async () =>
       return false;
     }, true);
   });
-  expect(steps).toEqual(["stop"]);
+  await new Promise((resolve) => setImmediate(resolve));
+  expect(steps).toEqual(["stop", "resume"]);
   app.quit();
   expect(await ended).toBe(0);
   expect(steps.filter((entry) => entry === "stop")).toHaveLength(2);

@@ -38,13 +38,15 @@ export interface QuitOptions {
   };
   /** Stops what runs beside the main process. */
   readonly stop: () => Promise<unknown>;
+  /** Starts all of that again. */
+  readonly resume: () => Promise<unknown>;
 }
 
 export interface QuitAfterStop {
-  /** Stops everything, then runs `prepare`. Unless that answers false, the app may quit afterwards. */
+  /** Stops everything, then runs `prepare`. When that answers false, the app goes on; else it may quit afterwards. */
   (prepare: () => boolean | Promise<boolean>, quitAfter: boolean): void;
-  /** The app goes on: the next quit stops everything again. */
-  reset(): void;
+  /** The app goes on after all: everything starts again that was stopped. */
+  callOff(): void;
 }
 
 /**
@@ -52,7 +54,8 @@ export interface QuitAfterStop {
  * what is still being written or sent, and whatever hangs is left behind when the bound is reached.
  */
 export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterStop {
-  const { app, lastSteps, diagnostics, stop } = options;
+  const { app, lastSteps, diagnostics, stop, resume } = options;
+  let resuming: Promise<unknown> = Promise.resolve();
   let saving: Promise<unknown> | null | undefined;
   let stopping: Promise<unknown> | undefined;
   let lastWork: "not started" | "running" | "done" = "not started";
@@ -77,7 +80,7 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
     return saving;
   };
   const stopOnce = (): Promise<unknown> => {
-    stopping ??= Promise.resolve(saveOnce())
+    stopping ??= Promise.all([saveOnce(), resuming])
       .then(nextTurn)
       .then(stop)
       .catch((error) => reportMainError(error, { site: "main.quit.stop" }));
@@ -133,18 +136,21 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
     if (lastWork === "not started") void runLastWork();
   });
 
-  const reset = () => {
+  const callOff = () => {
+    // Once the person quits, nothing starts any more.
+    if (!stopping || isArmed) return;
     saving = undefined;
     stopping = undefined;
+    resuming = resume().catch((error) => reportMainError(error, { site: "main.quit.resume" }));
   };
   const stopThen = async (prepare: () => boolean | Promise<boolean>, quitAfter: boolean) => {
     await stopOnce();
-    if (!(await prepare())) reset();
+    if (!(await prepare())) callOff();
     else if (quitAfter) app.quit();
   };
   return Object.assign(
     (prepare: () => boolean | Promise<boolean>, quitAfter: boolean) => void stopThen(prepare, quitAfter),
-    { reset },
+    { callOff },
   );
 }
 
@@ -174,20 +180,39 @@ function describeOrUnknown(describe: () => string): string {
 /** Whether Mivo is on its way out: whoever would start something new asks first. */
 export interface QuitState {
   isQuitting(): boolean;
+  /** Whether Mivo goes on, as soon as that is known: everything also stops for an update, which may come to nothing. */
+  goesOn(): Promise<boolean>;
   begin(): void;
-  /** An update that could not be installed has called the quit off. */
   cancel(): void;
+  /** Nothing calls it off any more. */
+  confirm(): void;
 }
 
 export function createQuitState(): QuitState {
   let quitting = false;
+  let isSure = false;
+  let decide = (_goesOn: boolean) => {};
+  let decided = Promise.resolve(true);
+  const begin = () => {
+    if (quitting) return;
+    quitting = true;
+    decided = new Promise((resolve) => {
+      decide = resolve;
+    });
+  };
   return {
     isQuitting: () => quitting,
-    begin() {
-      quitting = true;
-    },
+    goesOn: () => decided,
+    begin,
     cancel() {
+      if (isSure) return;
       quitting = false;
+      decide(true);
+    },
+    confirm() {
+      isSure = true;
+      begin();
+      decide(false);
     },
   };
 }

@@ -44,7 +44,7 @@ export function connectToRuntime(
 
   const powerEvents = powerEventForwarder(windows.all);
   registerPowerStampsIpc(channels, powerEvents.stamps);
-  const connector = createRuntimeConnector(runtime.connect, () => refreshProxy(), quit.isQuitting);
+  const connector = createRuntimeConnector(runtime.connect, () => refreshProxy(), quit);
   const refreshProxy = startSystemProxy({
     target: services.relay,
     resolve: network.resolveProxy,
@@ -75,6 +75,13 @@ export function connectToRuntime(
   );
   registerRelayIpc(channels, relay, windows.all);
 
+  startup.lifetime.resume = async () => {
+    runtime.restart();
+    await computerUse.resume();
+    quit.cancel();
+    void connection.reconnect();
+  };
+
   const stable = betaUserData(app.path("appData"));
   const mover = createMoveToStable({
     build,
@@ -85,11 +92,7 @@ export function connectToRuntime(
     runStable: createProcessRunner(runtimeEnvironment({ ...location, userData: stable })),
     protocolClientName: app.protocolClientName,
     stopOwnRuntime: runtime.stop,
-    async restartOwnRuntime() {
-      runtime.restart();
-      await computerUse.resume();
-      await store.reconnect();
-    },
+    restartOwnRuntime: startup.lifetime.resume,
     openExternal: shell.openExternal,
   });
   registerMoveToStableIpc(channels, mover);

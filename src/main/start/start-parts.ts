@@ -15,6 +15,8 @@ import type { QuitAfterStop, QuitState } from "./quit";
 /** What must end with the app. Each part puts its own stop here once it runs. */
 export interface Lifetime extends StopSequence {
   stopRuntime: () => Promise<void>;
+  /** Starts again what was stopped, where Mivo goes on after all. */
+  resume: () => Promise<void>;
   flushWindowState: () => Promise<void>;
   stopAudio: () => Promise<void>;
   savePage: LastSave;
@@ -22,6 +24,7 @@ export interface Lifetime extends StopSequence {
 
 export const createLifetime = (): Lifetime => ({
   stopRuntime: async () => {},
+  resume: async () => {},
   stopAfterRuntime: (stopRuntime) => stopRuntime(),
   flushWindowState: async () => {},
   stopAudio: async () => {},

@@ -34,7 +34,7 @@ export interface MoveToStableOptions {
   /** Name of the application that opens links of a scheme, or "". */
   readonly protocolClientName: (scheme: string) => string;
   readonly stopOwnRuntime: () => Promise<void>;
-  /** Starts the own Runtime again and connects to it. */
+  /** Has the own installation go on. */
   readonly restartOwnRuntime: () => Promise<unknown>;
   readonly openExternal: (url: string) => Promise<void>;
 }

@@ -26,7 +26,7 @@ function createPage() {
 }
 
 function setUp() {
-  const on = { enabled: true };
+  const on = { enabled: true, quitting: false };
   let serve: Parameters<HostChannels["handle"]>[1] = () => {};
   let hear: () => void = () => {};
   let answer: (reply: VoiceReply) => void = () => {};
@@ -40,7 +40,7 @@ function setUp() {
     cancel: vi.fn(),
     warm: vi.fn(),
     reset: vi.fn(async () => {}),
-    quit: vi.fn(async () => {}),
+    quit: vi.fn(),
   };
   const channel = registerVoiceIpc(
     { handle: (_channel, handler) => (serve = handler), removeHandler: () => {} },
@@ -49,6 +49,7 @@ function setUp() {
       installer: createVoiceInstaller({ directory: "", release: null, platform: "", fetch: vi.fn() }),
       isAvailable: () => true,
       isEnabled: () => on.enabled,
+      isQuitting: () => on.quitting,
     },
   );
   const ask = async (sender: HostPage, request: VoiceRequest | object) =>
@@ -101,6 +102,9 @@ it("answers nobody without a right to it, nor what it does not know", async () =
   expect(engine.warm).toHaveBeenLastCalledWith(false);
   expect(await ask(page, { action: "availability" })).toEqual(refused("unavailable"));
   on.enabled = true;
-  await channel.quit();
+  on.quitting = true;
+  await channel.stop();
   expect(await ask(page, { action: "availability" })).toEqual(refused("unavailable"));
+  on.quitting = false;
+  expect(await ask(page, { action: "availability" })).toEqual(OK);
 });

@@ -11,6 +11,7 @@ interface VoiceChannelOptions {
   readonly isAvailable: () => boolean;
   /** The person's account has voice. */
   readonly isEnabled: () => boolean;
+  readonly isQuitting: () => boolean;
   readonly installer: VoiceInstaller;
   readonly engine: VoiceEngine;
 }
@@ -43,9 +44,8 @@ function whenPageLeaves(page: HostPage, listener: () => void): () => void {
 
 /** Serves the page's requests for voices and speech. */
 export function registerVoiceIpc(channels: HostChannels, options: VoiceChannelOptions) {
-  const { isAvailable, isEnabled, installer, engine } = options;
+  const { isAvailable, isEnabled, isQuitting, installer, engine } = options;
   let attachment: Attachment | null = null;
-  let isQuitting = false;
   let isRemoving = false;
 
   function detach(): void {
@@ -99,7 +99,7 @@ export function registerVoiceIpc(channels: HostChannels, options: VoiceChannelOp
   registerChannel(channels, voiceRequests.voice, {
     refuse: () => refuse("unavailable"),
     async handle(request, { page }) {
-      if (isQuitting || isRemoving || !isAvailable() || !isEnabled() || page.isDestroyed())
+      if (isQuitting() || isRemoving || !isAvailable() || !isEnabled() || page.isDestroyed())
         return refuse("unavailable");
       switch (request.action) {
         case "availability":
@@ -131,10 +131,9 @@ export function registerVoiceIpc(channels: HostChannels, options: VoiceChannelOp
         reportMainError(new Error("Voice cleanup failed", { cause }), { site: "main.voice.revoke" });
       }
     },
-    async quit(): Promise<void> {
-      isQuitting = true;
+    async stop(): Promise<void> {
       detach();
-      await engine.quit();
+      await engine.reset();
     },
   };
 }
