@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { StartError } from "../start-error";
@@ -27,11 +28,17 @@ export interface ChromiumOptions {
 /** How long Chromium may take to end by itself before it is killed. */
 const CLOSE_LIMIT_MS = 3000;
 
+/** Else a file of the browser's says which of its profiles it opens. */
+const PROFILE_NAME = "Default";
+/** The application has none, and one that somebody else left here would answer for its page. */
+const SERVICE_WORKERS = join(PROFILE_NAME, "Service Worker");
+
 /** A browser that is only a window: no first-run pages, nothing fetched or sent on its own. */
 function switches(options: ChromiumOptions): string[] {
   return [
     "--remote-debugging-pipe",
     `--user-data-dir=${options.profile}`,
+    `--profile-directory=${PROFILE_NAME}`,
     "--no-first-run",
     "--no-default-browser-check",
     "--disable-background-networking",
@@ -72,6 +79,7 @@ export async function launchChromium(
   options: ChromiumOptions,
   prepare: (connection: Connection) => void,
 ): Promise<Chromium> {
+  rmSync(join(options.profile, SERVICE_WORKERS), { recursive: true, force: true });
   const child = spawn(options.program, switches(options), {
     // Its own group: Ctrl+C in the terminal reaches only the host, which then closes it in order.
     detached: process.platform !== "win32",
