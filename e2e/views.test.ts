@@ -6,6 +6,7 @@ import { createServer } from "node:net";
 import { join } from "node:path";
 import type { ViewMount } from "@mivo/shared/runtime/views";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { pressUntil } from "./press-until";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
 let mivo: SignedInMivo;
@@ -117,8 +118,10 @@ it("shows what a coworker linked beside the chat, and keeps it up to date", asyn
   await expect.poll(address).not.toBe(before);
   await view.getByText("June").waitFor();
 
-  await open("What stands out");
-  await mivo.page.getByText("two new shops opened").waitFor();
+  // A press was seen to miss its card just when the Runtime was back.
+  await pressUntil(mivo.page.getByRole("button", { name: "What stands out" }).first(), () =>
+    mivo.page.getByText("two new shops opened").isVisible(),
+  );
   await open("All numbers");
   await mivo.page.getByRole("cell", { name: "June" }).waitFor();
 
