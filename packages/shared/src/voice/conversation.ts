@@ -18,7 +18,7 @@ import {
   type WorkingCuePhrases,
 } from "./cues";
 import { SPECTRUM_FLOOR, type Spectrum } from "./spectrum";
-import { replyLocale, speakableSentences } from "./spoken-text";
+import { type GivenText, replyLocale, speakableSentences } from "./spoken-text";
 
 // One spoken conversation with a coworker, on the computer or from a phone. Each step that has waited looks whether the
 // call, the capture or the reply for which it began is still the current one, and does nothing if not.
@@ -130,8 +130,8 @@ interface SpokenReply extends CueState {
   readonly key: string | null;
   /** The chat has that message. What comes before it answers something else. */
   admitted: boolean;
-  /** By message: how many of its sentences were taken. */
-  readonly blocks: Map<string, number>;
+  /** By message: what of it was taken. */
+  readonly blocks: Map<string, GivenText>;
   /** Speaks the whole reply, once there is any of it. */
   voice: Promise<SpeakText> | null;
   readonly sentences: Sentence[];
@@ -632,10 +632,9 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
       const own = reply;
       if (!own?.admitted || own.done || own.muted) return;
       collaborators.replyText?.();
-      const { prose, sentences } = speakableSentences(text, final);
-      const fresh = sentences.slice(own.blocks.get(messageId) ?? 0);
-      if (fresh.length === 0) return;
-      own.blocks.set(messageId, sentences.length);
+      const { prose, sentences, given } = speakableSentences(text, final, own.blocks.get(messageId));
+      own.blocks.set(messageId, given);
+      if (sentences.length === 0) return;
       if (!own.voice) {
         if (stopCue(own)) own.cueAt = now() + LATER_CUE_DELAY_MS;
         own.voice = languages.then(({ profile, app }) =>
@@ -645,7 +644,7 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
         own.voice.catch(() => {});
       }
       const { voice } = own;
-      own.sentences.push(...fresh.map((sentence) => ({ text: sentence, voice })));
+      own.sentences.push(...sentences.map((sentence) => ({ text: sentence, voice })));
       void play(own);
     },
     finishReply,

@@ -1,14 +1,20 @@
 import { expect, it } from "vitest";
 import { utf8Length } from "../values/utf8";
-import { chunkPhoneReply, guessSpeechLocale, replyLocale, speakableSentences } from "./spoken-text";
+import {
+  chunkPhoneReply,
+  type GivenText,
+  guessSpeechLocale,
+  replyLocale,
+  speakableSentences,
+} from "./spoken-text";
 
 it.each<[string, string, readonly string[], readonly string[]]>([
   ["a sentence that has not ended", "One. Two", ["One."], ["One.", "Two"]],
   ["a title", "Done. Ask Dr.", ["Done."], ["Done.", "Ask Dr."]],
   ["a number", "Done. It is 3.", ["Done."], ["Done.", "It is 3."]],
   ["a closing bracket", "(It works!)", ["(It works!)"], ["(It works!)"]],
-  ["open code", "Now run `npm st", [], ["Now run"]],
-  ["an open link", "See [the pla", [], ["See"]],
+  ["open code", "Now. Run `npm. St", ["Now."], ["Now.", "Run `npm.", "St"]],
+  ["an open link", "Now. See [the pla. N", ["Now."], ["Now.", "See [the pla.", "N"]],
   [
     "a link, bold text and code",
     "See [the **plan**](a.md).\nUse `x` now.",
@@ -21,6 +27,31 @@ it.each<[string, string, readonly string[], readonly string[]]>([
 ])("speaks of %s", (_name, text, growing, final) => {
   expect(speakableSentences(text, false).sentences).toEqual(growing);
   expect(speakableSentences(text, true).sentences).toEqual(final.length > 0 ? final : growing);
+});
+
+it.each([
+  ["an abbreviation nobody foresaw", "Flyet går tors. 14 fra Bergen. God tur."],
+  ["an abbreviation in brackets", "I tidied all (reports, lists, etc.) and moved the rest. Done."],
+  ["signs that are no markup", "Go to Settings > Privacy, where 3 < 4 [see below]. Then *restart*.\n\nBye."],
+  ["bold sentences and links", "**Done!** See [the plan](a.md). It is `x` **or. So** on."],
+  [
+    "blocks of all kinds",
+    "First:\n\n```\nls. -l\n```\n\n- One. Two.\n- Three\n\n> Said.\n\n# Title\n\nLast.",
+  ],
+])("says each word of %s once, however it arrives", (_name, text) => {
+  const words = (sentences: readonly string[]) => sentences.join(" ").match(/[\p{L}\p{N}]+/gu);
+  const all = speakableSentences(text, true).sentences;
+  for (const step of [1, 3, 7]) {
+    const said: string[] = [];
+    let given: GivenText | undefined;
+    for (let end = step; end < text.length + step; end += step) {
+      const next = speakableSentences(text.slice(0, end), end >= text.length, given);
+      given = next.given;
+      said.push(...next.sentences);
+    }
+    expect(words(said)).toEqual(words(all));
+    expect(said.join(" ")).not.toMatch(/[*`]/);
+  }
 });
 
 it("cuts a long text after a blank, never inside a letter", () => {

@@ -1,4 +1,4 @@
-import type { Nodes } from "mdast";
+import type { Nodes, Root } from "mdast";
 import { readMarkdown } from "../values/markdown";
 import { utf8Length } from "../values/utf8";
 import { type VoiceLocale, VoiceLocaleSchema, voiceLocaleOf } from "./contract";
@@ -8,42 +8,105 @@ import { type VoiceLocale, VoiceLocaleSchema, voiceLocaleOf } from "./contract";
 interface SpokenText {
   /** All that can be read aloud, a paragraph a line. */
   readonly prose: string;
-  /** Its sentences; while the text still grows, only those that have ended. */
+  /** Its sentences that were not given yet; while the text still grows, only those that have ended. */
   readonly sentences: readonly string[];
+  /** To be handed back with the same text once there is more of it. */
+  readonly given: GivenText;
 }
+
+/** What is known of a text from the last look at it. */
+export interface GivenText {
+  /** The text before the block that was still growing, and its prose. */
+  readonly settled: { readonly text: string; readonly prose: string };
+  /** The prose up to where its sentences were given. */
+  readonly prose: string;
+}
+
+const NOTHING_GIVEN: GivenText = { settled: { text: "", prose: "" }, prose: "" };
 
 const ENDED = /[.!?…]["”’')\]]*$/;
 /** A full stop that may as well belong to a number or an abbreviation. */
-const MAY_GO_ON = /(?:\d|(?<!\p{L})(?:\p{L}|mrs?|ms|dr|prof|sra?|etc|f\.eks))\.$/iu;
+const MAY_GO_ON =
+  /(?:\d|(?<!\p{L})(?:\p{L}|mrs?|ms|dr|prof|sra?|etc|vs|approx|kl|nr|ca|dvs|osv|tlf|f\.eks|pág))\.["”’')\]]*$/iu;
 
 /** Markdown that is still being written down: from here on nobody knows yet what it becomes. */
-const OPEN_MARKUP = /[`[<>].*$/;
+const OPEN_MARKUP =
+  /(?:`|(?<![\p{L}\p{N}])\*+(?=\S)|<(?:[a-z/!?]|$)|\[[^\]]*(?:$|\]$|\]\([^)]*$|\]\[[^\]]*$)).*$/iu;
 
-let sentences: Intl.Segmenter | undefined;
+const HAS_WORDS = /[\p{L}\p{N}]/u;
+const WORD = /[\p{L}\p{N}]+/gu;
 
-export function speakableSentences(text: string, final: boolean): SpokenText {
-  const prose = paragraphs(readMarkdown(text)).filter(Boolean).join("\n");
-  sentences ??= new Intl.Segmenter("und", { granularity: "sentence" });
-  const all = Array.from(sentences.segment(prose), ({ segment }) => segment.trim()).filter(Boolean);
-  const last = all.at(-1) ?? "";
-  const isEnded = final || (ENDED.test(last) && !MAY_GO_ON.test(last));
-  return { prose, sentences: isEnded ? all : all.slice(0, -1) };
+let segmenter: Intl.Segmenter | undefined;
+
+/**
+ * What of a text can be said now. A text that still grows comes again and again: with what was given before, only its last
+ * block is read anew.
+ */
+export function speakableSentences(text: string, final: boolean, given = NOTHING_GIVEN): SpokenText {
+  const before = text.startsWith(given.settled.text) ? given.settled : NOTHING_GIVEN.settled;
+  const root = readMarkdown(text.slice(before.text.length));
+  const isOpen = !final && endsInParagraph(root);
+  const read = paragraphs(root);
+  if (isOpen) read.push(read.pop()?.replace(OPEN_MARKUP, "").trimEnd() ?? "");
+  const prose = joinLines(before.prose, ...read);
+
+  segmenter ??= new Intl.Segmenter("und", { granularity: "sentence" });
+  const start = endOfGiven(prose, given.prose);
+  const all = Array.from(segmenter.segment(prose.slice(start)), ({ segment, index }) => ({
+    sentence: segment.trim(),
+    end: start + index + segment.length,
+  })).filter(({ sentence }) => HAS_WORDS.test(sentence));
+  const last = all.at(-1)?.sentence ?? "";
+  if (isOpen && (!ENDED.test(last) || MAY_GO_ON.test(last))) all.pop();
+  return {
+    prose,
+    sentences: all.map(({ sentence }) => sentence),
+    given: { settled: settle(text, before, root), prose: prose.slice(0, all.at(-1)?.end ?? start) },
+  };
 }
 
-function paragraphs(node: Nodes): readonly string[] {
-  switch (node.type) {
-    case "root":
-    case "list":
-    case "listItem":
-      return node.children.flatMap(paragraphs);
-    case "paragraph": {
-      const text = node.children.map(inlineText).join("").replace(/\s+/g, " ").trim();
-      // A table's first line looks like this until its second one is there.
-      return [text.startsWith("|") ? "" : text.replace(OPEN_MARKUP, "").trimEnd()];
-    }
-    default:
-      return [];
+const joinLines = (...lines: readonly string[]) => lines.filter(Boolean).join("\n");
+
+/** Moves on to the last block: whatever follows, those before it stay what they are. */
+function settle(text: string, before: GivenText["settled"], { children }: Root): GivenText["settled"] {
+  const offset = children.length > 1 ? children.at(-1)?.position?.start.offset : undefined;
+  if (offset === undefined) return before;
+  // An indented block begins with its indentation.
+  const end = text.lastIndexOf("\n", before.text.length + offset - 1) + 1;
+  return {
+    text: text.slice(0, end),
+    prose: joinLines(before.prose, ...children.slice(0, -1).flatMap(paragraphs)),
+  };
+}
+
+/** Where the prose goes on. Markup that turned out to be something else has changed it, but not its words. */
+function endOfGiven(prose: string, given: string): number {
+  if (prose.startsWith(given)) return given.length;
+  const words = given.match(WORD) ?? [];
+  let end = 0;
+  for (const { 0: word, index } of prose.matchAll(WORD)) {
+    if (word !== words.shift()) break;
+    end = index + word.length;
   }
+  // The mark that ended the last sentence.
+  return end + (/^[^\p{L}\p{N}\s]*/u.exec(prose.slice(end))?.[0].length ?? 0);
+}
+
+function endsInParagraph(node: Nodes): boolean {
+  if (node.type === "paragraph") return true;
+  const last = isRead(node) ? node.children.at(-1) : undefined;
+  return last !== undefined && endsInParagraph(last);
+}
+
+/** What has paragraphs that are read aloud. */
+const isRead = (node: Nodes) => node.type === "root" || node.type === "list" || node.type === "listItem";
+
+function paragraphs(node: Nodes): string[] {
+  if (isRead(node)) return node.children.flatMap(paragraphs);
+  if (node.type !== "paragraph") return [];
+  const text = node.children.map(inlineText).join("").replace(/\s+/g, " ").trim();
+  // A table's first line looks like this until its second one is there.
+  return [text.startsWith("|") ? "" : text];
 }
 
 function inlineText(node: Nodes): string {
