@@ -129,8 +129,12 @@ it("shows two models as one", async () => {
   const second = await openStore([broken, whole]);
   const both = combineDictationStores(first, second);
   const size = 2 * SIZE;
+  const phases = new Set<string>();
+  const stop = both.subscribe(() => phases.add(both.snapshot().phase));
   await both.download();
   expect(both.snapshot()).toEqual({ phase: "failed", size, downloaded: SIZE + 8, error: "network" });
+  expect([...phases]).toEqual(["downloading", "failed"]);
+  stop();
   await both.download();
   expect(both.snapshot()).toEqual({ phase: "ready", size, downloaded: size });
   await both.remove();

@@ -244,12 +244,14 @@ export async function createDictationModelStore(options: ModelStoreOptions): Pro
   };
 }
 
-/** The two models as the one that the person knows. */
+/** The two models as the one that the person knows, and their downloads as one until the last has ended. */
 export function combineDictationStores(
   transcription: ModelStatusStore,
   vad: ModelStatusStore,
 ): ModelStatusStore {
   let generation = 0;
+  /** The generation whose download runs. */
+  let downloading: number | null = null;
   const both = async (end: (store: ModelStatusStore) => Promise<void>) => {
     generation += 1;
     await Promise.all([end(transcription), end(vad)]);
@@ -259,7 +261,10 @@ export function combineDictationStores(
       const [first, second] = [transcription.snapshot(), vad.snapshot()];
       const { phase, error } = first.phase === "ready" ? second : first;
       const size = first.size + second.size;
-      return { phase, size, downloaded: first.downloaded + second.downloaded, ...(error && { error }) };
+      const downloaded = first.downloaded + second.downloaded;
+      const isBetween = phase === "none" || (phase === "verifying" && downloaded < size);
+      const goesOn = downloading === generation && isBetween;
+      return { phase: goesOn ? "downloading" : phase, size, downloaded, ...(error && { error }) };
     },
     subscribe(listener) {
       const stops = [transcription.subscribe(listener), vad.subscribe(listener)];
@@ -269,8 +274,10 @@ export function combineDictationStores(
     },
     async download() {
       const started = generation;
+      downloading = started;
       await transcription.download();
       if (generation === started && transcription.snapshot().phase === "ready") await vad.download();
+      if (downloading === started) downloading = null;
     },
     cancel: () => both((store) => store.cancel()),
     remove: () => both((store) => store.remove()),

@@ -38,11 +38,9 @@ export function createPhoneSetup({ runtime: currentRuntime, dictation, voice }: 
     if (own.some((id) => status.installed.includes(id)))
       return { phase: "ready", size: installedBytes, downloaded: installedBytes };
     if (phase !== "idle" && status.voice && own.includes(status.voice)) {
-      // One file of several was checked.
-      const shown = phase === "verifying" && downloaded < size ? "downloading" : phase;
       // What failed may need more, or less, by now.
       const plan = phase === "failed" ? await voice.plan(VOICES_BY_LOCALE[locale][0]) : null;
-      return { phase: shown, size: plan?.size ?? size, downloaded, ...spaceOnly(error) };
+      return { phase, size: plan?.size ?? size, downloaded, ...spaceOnly(error) };
     }
     if (voiceDownload?.locale === locale)
       return { phase: "downloading", size: voiceDownload.size, downloaded: 0 };

@@ -263,7 +263,10 @@ function createInstaller({
         file,
         signal,
         (bytes) => update({ phase: "downloading", downloaded: offset + bytes }),
-        () => update({ phase: "verifying", downloaded: offset + file.size }),
+        () => {
+          const downloaded = offset + file.size;
+          update({ phase: downloaded < status.size ? "downloading" : "verifying", downloaded });
+        },
       );
       if (file === archive) await layout.installArchive(archive, executable, signal);
       else if (!(await layout.movePartial(file, signal))) throw new VoiceDownloadError("verification");

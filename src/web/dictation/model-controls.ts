@@ -51,7 +51,7 @@ export function createDictationModelControls(
     const wasForCall = isForCall;
     applied += 1;
     change({ status, failed: false });
-    // A download that was just asked for may not have begun yet, and one of several files pauses between them.
+    // A download that was just asked for may not have begun yet.
     const hasEnded = status.phase === "ready" || status.phase === "failed";
     if (!hasEnded || !before.status || !isModelDownloadBusy(before.status)) return;
     isForCall = false;

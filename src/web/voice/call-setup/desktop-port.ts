@@ -38,9 +38,7 @@ export function createCallSetupPort(
     // What failed may need more by now, which the person has to see before they agree to it.
     const hasGrown = phase === "failed" && planned !== null && planned > size;
     if (status.voice === selection && phase !== "idle" && !hasGrown) {
-      // One file of several was checked.
-      const shown = phase === "verifying" && downloaded < size ? "downloading" : phase;
-      return { phase: shown, size, downloaded, ...spaceOnly(error) };
+      return { phase, size, downloaded, ...spaceOnly(error) };
     }
     planned ??= (await voice.planForCall(selection)).size;
     return { phase: "none", size: planned, downloaded: 0 };

@@ -33,18 +33,3 @@ export function phoneUnavailable(
   if (mode === "brainstorm" && !readiness.voice_ready) return "voiceNotReady";
   return last;
 }
-
-let wantedChat: string | null = null;
-
-/** A call that was asked for while another chat was open. */
-export const pendingPhoneCall = {
-  set(chatId: string): void {
-    wantedChat = chatId;
-  },
-  /** Answers true once to the chat that is to be called. */
-  take(chatId: string): boolean {
-    if (wantedChat !== chatId) return false;
-    wantedChat = null;
-    return true;
-  },
-};

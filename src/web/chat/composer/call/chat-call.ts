@@ -1,12 +1,12 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { guardLazyImport } from "../../../device/app-updated";
 import { bridgeOf } from "../../../device/bridge";
 import { useDictationModel } from "../../../dictation/model-controls";
 import { useStableCallback } from "../../../hooks/stable-callback";
 import { useReadOnly } from "../../../ui/read-only";
 import { useVoiceModel } from "../../../voice/model-controls";
-import { openChatWithIntent, takeChatOpenIntent } from "../../delivery/open-intent";
+import { openChatWithIntent, useChatOpenIntent } from "../../delivery/open-intent";
 import type { OpenChat } from "../../open/open-chat";
 
 /** A call that the person began in the open chat. */
@@ -42,13 +42,12 @@ export function useChatCall({ chatId, chat, history, source }: OpenChat): ChatCa
   /** The coworker speaks first in the next call, whenever all it takes is there. */
   const isGreetingDue = useRef(false);
 
-  const again = useStableCallback(() =>
-    shown.current === chatId ? void begin() : openChatWithIntent(chatId, isGreetingDue.current),
-  );
+  const again = useCallback(() => openChatWithIntent(chatId, false), [chatId]);
   const begin = useStableCallback(async () => {
     const bridge = bridgeOf();
     if (isStarting.current || !bridge || !dictation || !voice) return;
     isStarting.current = true;
+    const greets = isGreetingDue.current;
     try {
       const { setUpCall } = await guardLazyImport(() => import("./set-up-call"));
       const isShown = () => shown.current === chatId;
@@ -57,11 +56,11 @@ export function useChatCall({ chatId, chat, history, source }: OpenChat): ChatCa
         coworkerId: chat?.coworker_id ?? "",
         agent: source.agent,
         isShown,
-        again,
+        again: () => openChatWithIntent(chatId, greets),
         dictation: dictation.controls,
         voice: voice.controls,
         start() {
-          setCall({ chatId, bridge, greets: isGreetingDue.current });
+          setCall({ chatId, bridge, greets });
           isGreetingDue.current = false;
         },
       });
@@ -75,6 +74,7 @@ export function useChatCall({ chatId, chat, history, source }: OpenChat): ChatCa
     shown.current = chatId;
     return () => {
       shown.current = null;
+      isGreetingDue.current = false;
       leaveSetup.current();
       leaveSetup.current = () => {};
     };
@@ -82,12 +82,10 @@ export function useChatCall({ chatId, chat, history, source }: OpenChat): ChatCa
   // Whoever leaves the chat, or can no longer be heard, hangs up.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is about what is left.
   useEffect(() => () => setCall(null), [chatId, canCall]);
-  useEffect(() => {
-    const greets = canCall ? takeChatOpenIntent(chatId) : undefined;
-    if (greets === undefined) return;
+  useChatOpenIntent(chatId, canCall, (greets) => {
     isGreetingDue.current = greets;
     void begin();
-  }, [canCall, chatId, begin]);
+  });
 
   return useMemo(() => {
     const start = () => void begin();

@@ -230,7 +230,6 @@ export function createPhoneCallControls(options: ControlOptions) {
         offline: showOffline,
         current: () => isOpen && !isDisabled() && !view.getSnapshot().hidden,
         start: (ready) => start(mode, ready),
-        restart: () => start(mode),
         unavailable: (refused) =>
           refused === "forbidden" ? change({ hidden: true }) : showReason(mode, "update"),
       });

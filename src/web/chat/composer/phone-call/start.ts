@@ -1,12 +1,10 @@
 import type { VoiceLocale } from "@mivo/shared/voice/contract";
 import { replyLocale } from "@mivo/shared/voice/spoken-text";
 import { getTextLocale } from "../../../i18n/store";
-import { chatHash } from "../../../router/hashes";
-import { navigate } from "../../../router/router";
 import { type CallSetupRefusal, openCallSetup } from "../../../voice/call-setup/store";
 import { coworkerReplyLocale } from "../../../voice/chat-adapters";
-import { pendingPhoneCall } from "../../../voice/phone-call/availability";
 import type { PhoneHost } from "../../../voice/phone-call/host";
+import { openChatWithIntent } from "../../delivery/open-intent";
 
 export interface CalledChat {
   readonly id: string;
@@ -21,14 +19,13 @@ interface StartOptions {
   /** The same chat is still open and can be called. */
   readonly current: () => boolean;
   readonly start: (locale: VoiceLocale) => void;
-  readonly restart: () => void;
   readonly unavailable: (reason: CallSetupRefusal) => void;
   readonly offline: () => void;
 }
 
 /** Has the computer get ready for a call in the coworker's language, and starts it then. */
 export async function startPhoneVoiceCall(options: StartOptions): Promise<void> {
-  const { chat, setup, current, start, restart, unavailable, offline } = options;
+  const { chat, setup, current, start, unavailable, offline } = options;
   const profile = await coworkerReplyLocale(chat.coworkerId);
   if (!current()) return;
   const locale = replyLocale("", profile, getTextLocale());
@@ -43,10 +40,6 @@ export async function startPhoneVoiceCall(options: StartOptions): Promise<void> 
     port,
     unavailable,
     start: () => start(locale),
-    callFromToast() {
-      if (current()) return restart();
-      pendingPhoneCall.set(chat.id);
-      navigate(chatHash(chat.id));
-    },
+    callFromToast: () => openChatWithIntent(chat.id, false),
   });
 }

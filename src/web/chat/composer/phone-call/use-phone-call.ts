@@ -4,8 +4,8 @@ import { useStableCallback } from "../../../hooks/stable-callback";
 import { useStore } from "../../../hooks/use-store";
 import { pressedKey } from "../../../ui/keys";
 import { isInsideOverlay } from "../../../voice/chat-adapters";
-import { pendingPhoneCall } from "../../../voice/phone-call/availability";
 import type { PhoneHost } from "../../../voice/phone-call/host";
+import { useChatOpenIntent } from "../../delivery/open-intent";
 import { createPhoneCallControls, type PhoneCallControls, type PhoneField } from "./controls";
 import type { CalledChat } from "./start";
 
@@ -45,9 +45,9 @@ export function usePhoneCall({
   const view = useStore(controls.view);
   useEffect(() => {
     controls.open();
-    if (pendingPhoneCall.take(chat.id)) controls.start("brainstorm");
     return controls.close;
-  }, [controls, chat.id]);
+  }, [controls]);
+  useChatOpenIntent(chat.id, true, () => controls.start("brainstorm"));
   useEffect(() => controls.subscribeReadiness(controls.readinessChanged), [controls]);
   useEffect(() => endWithPage(controls), [controls]);
   const isTalking = view.session !== null;
