@@ -54,7 +54,6 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
     sessionIds: [sessionId],
     events,
     model,
-    outgoing: NOTHING_QUEUED.messages,
   });
   const isWorking = isRunning && !status?.pending_permission && !status?.pending_question;
   const isSilent = status?.state === "stalled";
