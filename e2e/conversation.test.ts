@@ -4,7 +4,7 @@ import type { Coworker } from "@mivo/shared/records/coworker";
 import type { StoredRecord } from "@mivo/shared/runtime/protocol/tools/records";
 import type { Request } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { changeCondition, STATES } from "../platform/ai-apps/src/condition";
+import { changeCondition } from "../platform/ai-apps/src/condition";
 import { connectClient } from "../platform/runtime/src/daemon/testing";
 import { pressUntil } from "./press-until";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
@@ -414,7 +414,7 @@ it("goes on in another AI app with what a usage limit left unanswered", async ()
   await openNewChat();
   await write("say The fence is blue");
   await said("The fence is blue").waitFor();
-  changeCondition(join(mivo.folder, "state"), "claude", STATES["used up"]?.condition() ?? {});
+  mivo.putApp("claude", "used up");
   await write("say The gate is red");
   await said("The gate is red").waitFor();
   await write("say The roof is green");

@@ -1,8 +1,10 @@
 import { mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { EngineId } from "@mivo/shared/records/product-fields";
 import { chromium } from "playwright-core";
 import { vi } from "vitest";
+import { type AppState, putApp } from "../platform/ai-apps/src/condition";
 import { findChromium } from "../platform/desktop-host/src/chromium";
 import { installScriptedApps } from "../platform/runtime/src/harness/testing";
 import { startServices } from "../platform/services/src/server";
@@ -14,6 +16,8 @@ export interface SignedInMivo extends RunningMivo {
   readonly folder: string;
   /** Where the online services answer. */
   readonly services: string;
+  /** Breaks a scripted AI app, uses its plan up and so on, from this moment on; "well" repairs it. */
+  putApp(app: EngineId, state: AppState): void;
 }
 
 /** The whole application with the scripted AI apps and the online services, and a person in a new chat with "Ana". */
@@ -37,5 +41,11 @@ export async function startSignedInMivo(apps: readonly string[] = ["Claude"]): P
   } finally {
     await browser.close();
   }
-  return { ...mivo, folder, services: services.origin, stop };
+  return {
+    ...mivo,
+    folder,
+    services: services.origin,
+    putApp: (app, state) => putApp(join(folder, "state"), app, state),
+    stop,
+  };
 }

@@ -2,9 +2,9 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { client, type NewSessionRequest, type SessionUpdate } from "@agentclientprotocol/sdk";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createScriptedAgent } from "./agent";
-import { changeCondition } from "./condition";
+import { changeCondition, putApp } from "./condition";
 
 let folder: string;
 beforeEach(() => {
@@ -122,6 +122,19 @@ describe("scripted agent", () => {
     await expect(app.say("say more")).rejects.toMatchObject(failure);
     await app.say("be well\nsay again");
     expect(app.said()).toMatch(/^hello.*again$/);
+  });
+
+  it("breaks in the middle of an answer, and gives it once it is repaired", async () => {
+    const app = await start();
+    const state = join(folder, "state");
+    const answer = app.say("wait");
+    await vi.waitFor(() => expect(app.said()).toContain("I am working on it."));
+    putApp(state, "claude", "broken");
+    await expect(answer).rejects.toThrow("Claude Code is broken");
+    await expect(app.say("say more")).rejects.toThrow("Claude Code is broken");
+    putApp(state, "claude", "well");
+    await app.say("say more");
+    expect(app.said()).toMatch(/it\. more$/);
   });
 
   it("follows the condition that it is set to", async () => {

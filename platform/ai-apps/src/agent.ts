@@ -24,6 +24,8 @@ import { offlineError, signedOutError, usageLimitError } from "./scenes/failures
 import { createSessionStore, type SessionSettings } from "./sessions";
 import { createTurn, spokenText } from "./turn";
 
+const BREAKS_WITHIN_MS = 100;
+
 interface ScriptedAgentOptions {
   readonly app: EngineId;
   /** Holds the app's condition and its sessions. */
@@ -117,11 +119,32 @@ export function createScriptedAgent({
     return session;
   };
 
+  const brokenError = () => RequestError.internalError(undefined, `${app.title} is broken`);
+
+  /** Ends the answer as soon as the app breaks. */
+  const unlessBroken = async <Answer>(
+    stop: AbortSignal,
+    answer: (signal: AbortSignal) => Promise<Answer>,
+  ): Promise<Answer> => {
+    const broken = new AbortController();
+    const watch = setInterval(() => {
+      if (readCondition(stateFolder, id).health === "broken") broken.abort(brokenError());
+    }, BREAKS_WITHIN_MS);
+    const breaks = new Promise<never>((_, reject) => {
+      broken.signal.addEventListener("abort", () => reject(broken.signal.reason));
+    });
+    try {
+      return await Promise.race([breaks, answer(AbortSignal.any([stop, broken.signal]))]);
+    } finally {
+      clearInterval(watch);
+    }
+  };
+
   const requireHealth = async () => {
     const { health, version } = readCondition(stateFolder, id);
     if (health === "hanging") await new Promise<never>(() => {});
     if (health === "slow") await sleep(SLOW_MS);
-    if (health === "broken") throw RequestError.internalError(undefined, `${app.title} is broken`);
+    if (health === "broken") throw brokenError();
     if (health === "outdated")
       throw RequestError.internalError(undefined, `${app.title} ${version} is too old. Please update it`);
   };
@@ -292,7 +315,7 @@ export function createScriptedAgent({
         };
 
         const stop = new AbortController();
-        const answer = play(stop.signal);
+        const answer = unlessBroken(stop.signal, play);
         session.turn = {
           stop,
           ended: answer

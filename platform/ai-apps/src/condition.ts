@@ -20,8 +20,8 @@ const ConditionSchema = z.object({
   /** Percent of the five hours' plan, for the apps that tell it. */
   plan_used: z.number().min(0).max(100).default(40),
   /**
-   * "broken" ends at once with an error, "hanging" never answers, "slow" takes its time for everything, "offline" does
-   * not reach its maker, and "outdated" is too old to work.
+   * "broken" ends with an error, also in the middle of an answer, "hanging" never answers, "slow" takes its time for
+   * everything, "offline" does not reach its maker, and "outdated" is too old to work.
    */
   health: z.enum(["ok", "broken", "hanging", "slow", "offline", "outdated"]).default("ok"),
   /** How the next sign-in ends. */
@@ -59,8 +59,13 @@ export function changeCondition(folder: string, app: EngineId, change: Partial<C
   replaceFileSync(join(folder, `${app}.json`), `${JSON.stringify(next, null, 2)}\n`);
 }
 
+interface StateOfApp {
+  readonly shows: string;
+  condition(): Partial<Condition>;
+}
+
 /** What an app can get into, by the name under which a person chooses it. */
-export const STATES: Readonly<Record<string, { readonly shows: string; condition(): Partial<Condition> }>> = {
+const NAMED_STATES = {
   well: {
     shows: "works as it should",
     condition: () => ({
@@ -75,7 +80,7 @@ export const STATES: Readonly<Record<string, { readonly shows: string; condition
   },
   slow: { shows: "takes its time for everything", condition: () => ({ health: "slow" }) },
   hanging: { shows: "never answers", condition: () => ({ health: "hanging" }) },
-  broken: { shows: "ends at once with an error", condition: () => ({ health: "broken" }) },
+  broken: { shows: "ends with an error, whatever it is doing", condition: () => ({ health: "broken" }) },
   offline: { shows: "has no network", condition: () => ({ health: "offline" }) },
   outdated: { shows: "is too old to work", condition: () => ({ health: "outdated", version: "0.1.0" }) },
   careless: {
@@ -92,4 +97,10 @@ export const STATES: Readonly<Record<string, { readonly shows: string; condition
     shows: "has no more of its plan for an hour",
     condition: () => ({ limited_until: new Date(Date.now() + 3_600_000).toISOString() }),
   },
-};
+} as const satisfies Readonly<Record<string, StateOfApp>>;
+export const STATES: Readonly<Record<string, StateOfApp>> = NAMED_STATES;
+export type AppState = keyof typeof NAMED_STATES;
+
+/** Gets an app into a state, such as "broken" or "used up", and out of all of them with "well". */
+export const putApp = (folder: string, app: EngineId, state: AppState): void =>
+  changeCondition(folder, app, NAMED_STATES[state].condition());

@@ -8,7 +8,7 @@ import type { ContinuationStart } from "@mivo/shared/runtime/protocol/continuati
 import type { ContinuationStatus } from "@mivo/shared/runtime/protocol/continuation-status";
 import type { HistoryPage } from "@mivo/shared/runtime/protocol/tools/continuation";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { changeCondition, STATES } from "../../../ai-apps/src/condition";
+import { putApp } from "../../../ai-apps/src/condition";
 import { type ModelServer, startModelServer } from "../../../ai-apps/src/model-server";
 import { REAL_APPS } from "../../../ai-apps/src/real-apps";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
@@ -100,7 +100,7 @@ const untilPhase = (given: Start, phase: string) =>
 
 it("goes on in another AI app with what the limit of the first one left unanswered, and with all that waits", async () => {
   const id = await begin("say I like blue", "done", "vibe");
-  changeCondition(join(home, "state"), "vibe", STATES["used up"]?.condition() ?? {});
+  putApp(join(home, "state"), "vibe", "used up");
   await call("send", { session_id: id, message: "say the painting is done" });
   await vi.waitFor(async () => expect(await typesOf(id)).toContain("rate_limited"));
   await call("send", { session_id: id, message: "say the gate is next" });
