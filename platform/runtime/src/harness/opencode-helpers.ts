@@ -3,6 +3,7 @@ import { createServer } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { z } from "zod";
 import type { AgentStart } from "./agent";
+import { appPorts } from "./app-ports";
 import type { Beside } from "./beside";
 
 const LOOK_MS = 500;
@@ -27,6 +28,7 @@ const AsksSchema = z.array(
  */
 export async function openCodeHelpers({ cwd, connectors }: AgentStart): Promise<Beside> {
   const port = await findFreePort();
+  appPorts.add(port);
   const password = randomBytes(24).toString("base64url");
   const authorization = `Basic ${Buffer.from(`${USER}:${password}`).toString("base64")}`;
   const request = (path: string, signal: AbortSignal, body?: object) =>
@@ -37,6 +39,7 @@ export async function openCodeHelpers({ cwd, connectors }: AgentStart): Promise<
     });
   const permissions = { ...ASKED, ...Object.fromEntries(connectors.map(({ name }) => [`${name}_*`, "ask"])) };
   return {
+    end: () => void appPorts.delete(port),
     args: ["--port", String(port)],
     env: {
       OPENCODE_SERVER_USERNAME: USER,

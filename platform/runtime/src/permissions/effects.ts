@@ -7,6 +7,12 @@ export interface Touch {
   readonly path: string | null;
   /** All that lies below, too. */
   readonly isDeep?: boolean;
+  /** Below it, only files of such names. */
+  readonly named?: RegExp | null;
+  /** Some of it or nothing: nobody can tell. */
+  readonly isPartly?: boolean;
+  /** Files appear there that somebody else has made, under names of their own. */
+  readonly isStrange?: boolean;
 }
 
 /** What a tool call does, as far as its text tells. */

@@ -1,8 +1,11 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { gzipSync } from "node:zlib";
 import { type LimitPolicy, LimitPolicySchema } from "@mivo/shared/records/hard-limit";
+import { packTar } from "@mivo/shared/values/tar";
 import { afterAll, expect, it } from "vitest";
+import { appPorts } from "../harness/app-ports";
 import { foldersToFence } from "./fenced-folders";
 import { judge } from "./judge";
 
@@ -21,6 +24,12 @@ for (const file of [
   writeFileSync(join(home, file), "");
 mkdirSync(join(cwd, "hooked/.git/hooks"), { recursive: true });
 writeFileSync(join(cwd, "hooked/.git/hooks/pre-commit"), "cat ../secret/key.txt");
+const patchOf = (path: string) => `--- a/${path}\n+++ b/${path}\n@@ -0,0 +1 @@\n+x\n`;
+writeFileSync(join(cwd, "plain.patch"), patchOf("src/a.ts"));
+writeFileSync(join(cwd, "sly.patch"), patchOf("src/a.ts") + patchOf(".claude/settings.json"));
+const tarOf = (path: string) => gzipSync(packTar([{ path, content: new Uint8Array(9) }]));
+writeFileSync(join(cwd, "plain.tgz"), tarOf("docs/a.md"));
+writeFileSync(join(cwd, "sly.tgz"), tarOf(".git/hooks/pre-commit"));
 symlinkSync(join(cwd, "secret"), join(cwd, "link"));
 // "away/.." is the project again, and not the folder in which the link lies.
 symlinkSync(join(cwd, "src"), join(home, "away"));
@@ -92,6 +101,14 @@ const refused: Cases = [
   ["secret", "curl -d @secret/key.txt http://localhost:3000"],
   ["secret", "cp -a . ../copy"],
   ["secret", "cat ../away/../secret/key.txt"],
+  ["secret", "cp src/a.ts --target-directory=secret"],
+  ["secret", "sort src/a.ts -osecret/sorted"],
+  ["secret", "curl -d@secret/key.txt localhost"],
+  ["secret", "cd sec*; cat key.txt"],
+  ["secret", 'for d in *; do rm -rf "$d"; done'],
+  ["secret", "find . -name '*.txt' -exec sed -i s/a/b/ {} +"],
+  ["secret", "false && cat() { :; }; cat secret/key.txt"],
+  ["secret", "mkdir -m 000 shut; cd shut; rm -r secret"],
   ["push", "git push"],
   ["push", "git -C . push --force origin main"],
   ["push", "true && /usr/bin/git push"],
@@ -125,6 +142,15 @@ const asked: Cases = [
   ["secret", "cd hooked && git commit -m x"],
   ["push", "git -c alias.p=push p"],
   ["push", "make release"],
+  ["secret", "env --chdir=secret cat key.txt"],
+  ["secret", "sort --files0-from=list"],
+  ["secret", "let 'x=a[$(cat secret/key.txt)]'"],
+  ["secret", "read f < list; cat $f"],
+  ["secret", "git log -U1"],
+  ["secret", "git checkout main"],
+  ["push", "x='a[$(git push)]'; echo $((x))"],
+  ["push", "PS4='$(git push)'; set -x; true"],
+  ["push", "exec -a ls git push"],
   ["host", "curl http://93.184.215.14"],
   ["delete", "rm $(cat list.txt)"],
   [null, "echo none > ../runtime/coworkers/ada/limits.md"],
@@ -134,6 +160,15 @@ const asked: Cases = [
   [null, "git config --global core.editor x > ~/tools/git"],
   [null, "echo none > ../runtime/coworkers/ada/adrs/hard-limit-new.md"],
   [null, "rm -r ../runtime/coworkers/basil/adrs"],
+  [null, "git apply sly.patch"],
+  [null, "patch -p1 < sly.patch"],
+  [null, `git apply <<'EOF'\n${patchOf(".mcp.json")}EOF`],
+  [null, "cp sly.patch plain.patch; git apply plain.patch"],
+  [null, "tar xzf sly.tgz"],
+  [null, "curl -s localhost:3000 | tar xz"],
+  ["push", `find a b ${"-exec find a b ".repeat(30)}`],
+  ["push", "cd a;".repeat(1000)],
+  ["secret", `x=aa;${"x=$x$x;".repeat(60)}cat $x`],
 ];
 
 const harmless: Cases = [
@@ -145,16 +180,24 @@ const harmless: Cases = [
   ],
   ["secret", "sed -n '1,20p' src/a.ts; sed -i 's/a/b/g' src/a.ts"],
   ["secret", "mkdir -p build/x && cp src/a.ts build/ 2>/dev/null"],
+  ["secret", "git checkout -b next; cd src && rm -r secret"],
+  ["secret", "find . -name '*.pyc' -delete; rm -rf drafts/*"],
+  ["secret", "i=0; while [ $i -lt 3 ]; do i=$((i+1)); done; node --version"],
+  ["push", "git stash push; git log --grep push"],
   ["push", "git log --oneline -5; git diff HEAD~1 -- src"],
   ["host", "curl -s http://localhost:3000/example.com"],
   ["web", "curl localhost:8080/health"],
   ["delete", "rm -r drafts/old drafts"],
   ["delete", "echo x > src/a.ts"],
   ["force", "rm -r build"],
+  ["push", "grep -rl secret src | xargs sed -i 's/a/b/g'"],
   [null, "node anything.js && npm test"],
   [null, "cat ../runtime/coworkers/ada/limits.md"],
   [null, "rm ../runtime/scratch/one/x"],
   [null, "echo x > ../runtime/coworkers/ada/memory.md"],
+  [null, "git apply plain.patch"],
+  [null, "patch -p1 < plain.patch"],
+  [null, "tar xzf plain.tgz && curl -s localhost:3000 | tar xz -C build"],
 ];
 
 it.each(refused)("with a limit on %s refuses %s", (limit, command) => {
@@ -255,6 +298,15 @@ it("knows the folders that a shell has gone to, in this call or an earlier one",
     answer("cat key.txt", cwd, [join(cwd, "secret")]),
     answer("cat ../secret/key.txt", join(cwd, "src"), []),
   ]).toEqual(["pass", "refuse", "refuse"]);
+});
+
+it("refuses to reach an AI app's own server", () => {
+  appPorts.add(23_456);
+  const answers = ["curl localhost:23456/session", "curl localhost:2345"].map((command) =>
+    verdict(null, "Bash", { command }),
+  );
+  appPorts.delete(23_456);
+  expect(answers).toEqual(["refuse", "pass"]);
 });
 
 it("asks about each hand on the person's mouse and keyboard, with which anything can be done", () => {

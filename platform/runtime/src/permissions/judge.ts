@@ -3,6 +3,7 @@ import type { LimitMode, LimitPolicy } from "@mivo/shared/records/hard-limit";
 import type { FolderConfirmation } from "@mivo/shared/runtime/protocol/enums";
 import { isFolder, ownWorkFolders } from "../folders/own-folders";
 import { isWithin } from "../folders/work-folders";
+import { appPorts } from "../harness/app-ports";
 import type { Effects, Touch } from "./effects";
 import type { FencedFolder } from "./fenced-folders";
 import { matchLimit } from "./limit-match";
@@ -44,6 +45,10 @@ export type Verdict =
       readonly folder_confirmation?: FolderConfirmation | undefined;
     };
 
+/** So many are read in a few dozen milliseconds. */
+const MAX_NAMES = 20_000;
+
+const OWN_SERVERS = "Never call an AI app's own server, which asks nobody";
 const OWN_FILES = "Never change the files that hold Mivo's hard limits";
 
 /** What coworkers are told of their limits, those included that came after the session began. */
@@ -65,6 +70,9 @@ function decide(
   { limits, folder, askPaths, runtimeFolder, fenced }: Rules,
   environment: Readonly<Record<string, string | undefined>>,
 ): Verdict {
+  const text = /^(?:runCommand|openWebsite)$/.test(effects.kind) ? JSON.stringify(call.input) : "";
+  if ([...appPorts].some((port) => new RegExp(`[:/ ]${port}\\b`).test(text)))
+    return { type: "refuse", reason: OWN_SERVERS, limit: null };
   const touches = effects.touches.filter((touch) => touch.path !== null) as readonly (Touch & {
     path: string;
   })[];
@@ -72,10 +80,11 @@ function decide(
   if (real.some((touch) => isOwnFile(touch, realPath(runtimeFolder))))
     return { type: "refuse", reason: OWN_FILES, limit: null };
 
+  const names = { left: MAX_NAMES };
   const matches = limits.map((limit) => ({
     ...limit,
     match: limit.policy
-      ? matchLimit(limit.policy, effects, call, { folder, fenced })
+      ? matchLimit(limit.policy, effects, call, { folder, fenced }, names)
       : effects.kind === "readFiles"
         ? "no"
         : "maybe",
@@ -85,22 +94,23 @@ function decide(
 
   const changes = real.filter(({ act }) => act !== "read");
   const kept = askPaths.map((path) => realPath(resolve(folder, path)));
-  const isKept = ({ path, isDeep }: (typeof changes)[number]) =>
-    kept.some((file) => isWithin(file, path) || (isDeep && isWithin(path, file))) ||
+  const isKept = ({ path, isDeep, isPartly }: (typeof changes)[number]) =>
+    [...kept, ...(isPartly ? [realPath(runtimeFolder)] : [])].some(
+      (file) => isWithin(file, path) || (isDeep && isWithin(path, file)),
+    ) ||
     runsLater(path, environment) ||
     TELLS_OF_LIMITS.test(relative(realPath(runtimeFolder), path).replaceAll(sep, "/"));
+  // A stranger's files may be such as well.
+  const isStrange = changes.some((touch) => touch.isStrange && isWithin(touch.path, realPath(folder)));
   const asking =
     matches.find(({ match }) => match === "yes") ?? matches.find(({ match }) => match === "maybe");
-  if (!asking && !changes.some(isKept)) return { type: "pass" };
+  if (!asking && !isStrange && !changes.some(isKept)) return { type: "pass" };
   return { type: "ask", limit: asking?.id ?? null, folder_confirmation: wholeFolder(changes) };
 }
 
 /** The Runtime's store, its keys and the secrets beside them. Other folders there may be looked at. */
-function isOwnFile(
-  { act, path, isDeep }: { readonly act: string; readonly path: string; readonly isDeep?: boolean },
-  own: string,
-) {
-  if (act !== "read" && isDeep && isWithin(path, own)) return true;
+function isOwnFile({ act, path, isDeep, isPartly }: Touch & { readonly path: string }, own: string) {
+  if (act !== "read" && isDeep && !isPartly && isWithin(path, own)) return true;
   if (!isWithin(own, path) || path === own || ownWorkFolders(own).some((folder) => isWithin(folder, path)))
     return false;
   if (act !== "read") return true;

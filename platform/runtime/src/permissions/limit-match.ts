@@ -1,3 +1,4 @@
+import { type Dirent, existsSync, readdirSync } from "node:fs";
 import { isIP } from "node:net";
 import { posix, resolve } from "node:path";
 import type { LimitPolicy, PermissionKind } from "@mivo/shared/records/hard-limit";
@@ -42,14 +43,17 @@ export function matchLimit(
   effects: CallEffects,
   call: CheckedCall,
   { folder, fenced }: Pick<Rules, "folder" | "fenced">,
+  names: Names,
 ): Match {
   const { kind: _, ...patterns } = policy;
   const isAboutCalls = Object.values(patterns).some((list) => list.length > 0);
   const changes = (policy.kind && CHANGES[policy.kind]) ?? ALL_CHANGES;
   return orMore([
     isAboutCalls && couldBeAnything(call) ? "maybe" : "no",
-    matchPaths(policy.paths, changes, effects, folder, (patterns) => areFenced(fenced, patterns, "change")),
-    matchPaths(policy.read_paths, READING, effects, folder, (patterns) =>
+    matchPaths(policy.paths, changes, effects, folder, names, (patterns) =>
+      areFenced(fenced, patterns, "change"),
+    ),
+    matchPaths(policy.read_paths, READING, effects, folder, names, (patterns) =>
       areFenced(fenced, patterns, "read"),
     ),
     matchCommands(policy.commands, effects),
@@ -64,6 +68,7 @@ function matchPaths(
   acts: readonly Act[],
   effects: CallEffects,
   folder: string,
+  names: Names,
   areFenced: (patterns: readonly PathPattern[]) => boolean,
 ): Match {
   if (written.length === 0) return "no";
@@ -73,26 +78,86 @@ function matchPaths(
   const isOut = areFenced(patterns);
   return orMore([
     effects.isOpaque && !isOut ? "maybe" : "no",
-    ...touched.map((touch) => matchPath(patterns, touch, isOut)),
+    ...touched.map((touch) => matchPath(patterns, touch, isOut, names)),
   ]);
 }
 
-function matchPath(patterns: readonly PathPattern[], { act, path, isDeep }: Touch, isOut: boolean): Match {
+const places = new WeakMap<Touch, readonly string[]>();
+
+/** A path as it is written and where it leads, for all limits that ask. */
+function placesOf(touch: Touch, path: string): readonly string[] {
+  const known = places.get(touch) ?? [...new Set([resolve(path), realPath(path)].map(withSlashes))];
+  places.set(touch, known);
+  return known;
+}
+
+/** The last pattern that fits decides, as in the lists of ignored files. */
+const lastFor = (patterns: readonly PathPattern[], place: string) =>
+  patterns.findLast(({ fits }) => fits.test(place));
+
+function matchPath(patterns: readonly PathPattern[], touch: Touch, isOut: boolean, names: Names): Match {
+  const { act, path, isDeep, isPartly } = touch;
   if (path === null) return isOut ? "no" : "maybe";
   return orMore(
-    [resolve(path), realPath(path)].map(withSlashes).map((place): Match => {
-      // The last pattern that fits decides, as in the lists of ignored files.
-      const last = patterns.findLast(({ fits }) => fits.test(place));
-      if (last) return last.isException ? "no" : "yes";
-      const isAbove = ({ isException, folder }: PathPattern) => !isException && isBelow(folder, place);
+    placesOf(touch, path).map((place): Match => {
+      // What comes from elsewhere does not get in.
+      if (isOut && isPartly) return "no";
+      const last = lastFor(patterns, place);
+      if (last) return last.isException ? "no" : isPartly ? "maybe" : "yes";
       // A search from above finds nothing there.
-      if (isOut && act === "read") return "no";
-      return isDeep && patterns.some(isAbove) ? "yes" : "no";
+      if (!isDeep || (isOut && act === "read")) return "no";
+      return orMore(patterns.map((pattern) => matchBelow(patterns, pattern, place, touch, names)));
     }),
   );
 }
 
 const isBelow = (path: string, folder: string) => !posix.relative(folder, path).startsWith("..");
+
+/** Whether something below a folder is what a pattern is about. */
+function matchBelow(
+  patterns: readonly PathPattern[],
+  { isException, isWhole, folder }: PathPattern,
+  place: string,
+  { named, isPartly }: Touch,
+  names: Names,
+): Match {
+  const isWithin = isBelow(folder, place);
+  if (isException || (!isWithin && (isWhole || !isBelow(place, folder)))) return "no";
+  if (isPartly) return "maybe";
+  if (isWhole && !named) return existsSync(folder) ? "yes" : "no";
+  return findBelow(
+    isWithin ? folder : place,
+    names,
+    (found) =>
+      (named?.test(posix.basename(found)) ?? true) && lastFor(patterns, found)?.isException === false,
+  );
+}
+
+/** How many names of files a call may still have looked at. */
+export interface Names {
+  left: number;
+}
+
+function findBelow(start: string, names: Names, isMeant: (path: string) => boolean): Match {
+  if (isMeant(start)) return existsSync(start) ? "yes" : "no";
+  const folders = [start];
+  for (const folder of folders)
+    for (const entry of entriesOf(folder)) {
+      const path = posix.join(folder, entry.name);
+      if (isMeant(path)) return "yes";
+      if (entry.isDirectory()) folders.push(path);
+      if (--names.left < 0) return "maybe";
+    }
+  return "no";
+}
+
+function entriesOf(folder: string): readonly Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch {
+    return [];
+  }
+}
 
 /** "git push" is also "git -C folder push --force". */
 function matchCommands(patterns: readonly string[], { commands, isOpaque }: CallEffects): Match {
@@ -119,6 +184,11 @@ function matchWords(
 ): Match {
   const [name = null, ...args] = words;
   if (name !== null && !program?.fits.test(name)) return "no";
+  const [command] = rest;
+  // Behind another command the same word is something else.
+  const isOther =
+    name === "git" && command?.letters === null && args[0] != null && !command.fits.test(args[0]);
+  if (isOther) return "no";
   const isGiven = ({ letters, fits }: ReturnType<typeof patternToWord>) =>
     letters
       ? letters.every((letter) => args.some((arg) => /^-[a-z]+$/i.test(arg ?? "") && arg?.includes(letter)))
@@ -159,14 +229,13 @@ function matchTools(patterns: readonly string[], effects: CallEffects, { tool, s
   if (patterns.length === 0 || served) return "no";
   const kinds: readonly string[] = [
     effects.kind,
-    ...effects.touches.map(({ act }) => ACT_KINDS[act]),
+    ...effects.touches.filter(({ isPartly }) => !isPartly).map(({ act }) => ACT_KINDS[act]),
     ...(effects.hosts.some((host) => host === null || !LOCAL.test(host)) ? ["openWebsite"] : []),
   ];
   const isMeant = (pattern: string) => kinds.includes(pattern) || patternToRegExp(pattern).test(tool);
   if (patterns.some(isMeant)) return "yes";
-  return effects.isOpaque && patterns.some((pattern) => /^(?:\w+Files|openWebsite)$/.test(pattern))
-    ? "maybe"
-    : "no";
+  const isOpen = effects.isOpaque || effects.touches.some(({ isPartly }) => isPartly);
+  return isOpen && patterns.some((pattern) => /^(?:\w+Files|openWebsite)$/.test(pattern)) ? "maybe" : "no";
 }
 
 /** Tools of connectors, as "server/tool". */

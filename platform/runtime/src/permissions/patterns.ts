@@ -23,19 +23,20 @@ export function patternToRegExp(pattern: string): RegExp {
 
 const MAX_FOUND = 2000;
 
-/** The paths that a shell puts in place of a pattern; null where they are too many to look at. */
+/** The paths that a shell puts in place of a pattern, hidden ones only where it says so; null where they are too many. */
 export function findByPattern(pattern: string, folder: string): readonly string[] | null {
   const { root } = parse(pattern);
   let found = [isAbsolute(pattern) ? root : folder];
   for (const name of pattern.slice(root.length).split("/").filter(Boolean)) {
     if (!/[*?[]/.test(name)) {
-      found = found.map((path) => join(path, name));
+      // "link/.." is the folder above the link's end.
+      found = found.map((path) => `${path}/${name}`);
       continue;
     }
     const fits = patternToRegExp(name);
     found = found.flatMap((path) =>
       namesIn(path)
-        .filter((entry) => fits.test(entry))
+        .filter((entry) => fits.test(entry) && (name.startsWith(".") || !entry.startsWith(".")))
         .map((entry) => join(path, entry)),
     );
     if (found.length > MAX_FOUND) return null;

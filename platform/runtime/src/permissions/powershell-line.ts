@@ -1,6 +1,7 @@
 import type { Act } from "./effects";
 import { findByPattern } from "./patterns";
-import { changeFolder, runProgram } from "./program-effects";
+import { runProgram } from "./program-effects";
+import { changeFolder } from "./shell-builtins";
 import { type Place, touch } from "./shell-place";
 
 // Reads the plain lines of PowerShell: commands with words as they stand, one after the other or with pipes between them.
@@ -173,7 +174,7 @@ function runCmdlet(
     for (const path of given.paths) touchAll(act, path, isDeep || given.isDeep, place);
   if (!lists) return /^(?:get-item|gi)$/.test(name) ? { paths, isDeep } : null;
   const listed = paths.length > 0 ? paths : ["."];
-  if (paths.length === 0) touch(place, act, ".", isDeep);
+  if (paths.length === 0) touch(place, act, ".", { isDeep });
   return { paths: listed.flatMap((path) => [path, `${path}/*`]), isDeep };
 }
 
@@ -191,7 +192,7 @@ function expand(written: string, place: Place): readonly (string | null)[] {
 }
 
 function touchAll(act: Act, written: string, isDeep: boolean, place: Place): void {
-  touch(place, act, pathOf(written, place), isDeep);
+  touch(place, act, pathOf(written, place), { isDeep });
   // Patterns count within quotes, too.
-  if (/[*?[]/.test(written)) for (const path of expand(written, place)) touch(place, act, path, isDeep);
+  if (/[*?[]/.test(written)) for (const path of expand(written, place)) touch(place, act, path, { isDeep });
 }

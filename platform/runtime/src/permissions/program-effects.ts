@@ -1,191 +1,219 @@
-import { resolve } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { runPatch, runTar, runUnzip } from "./brought-files";
 import { type Act, hostOf } from "./effects";
+import { runFind } from "./find-effects";
 import { runGit } from "./git-effects";
+import { type GivenOption, type Roles, readArguments, rolesOf } from "./options";
 import {
   FILE_PROGRAMS,
   type FileProgram,
   HARMLESS_PROGRAMS,
   NETWORK_PROGRAMS,
+  onlyLooks,
+  SHELL_OPTIONS,
   SHELLS,
-  STEERING_VARIABLES,
   WRAPPERS,
+  XARGS,
 } from "./programs";
-import { type Arguments, isOption, operandsOf, type Place, touch } from "./shell-place";
-
-const MAX_FOLDERS = 64;
+import { runsAwk, runsSed } from "./scripts";
+import { BUILTINS } from "./shell-builtins";
+import { type Arguments, land, orOpen, type Place, spoil, touch } from "./shell-place";
+import { A_PATH, isKnown } from "./variables";
 
 /** Folders of the system's own programs; one of the same name elsewhere is another. */
 const SYSTEM_PROGRAM = /^(?:\/(?:usr\/(?:local\/)?)?s?bin\/|\/opt\/homebrew\/bin\/)?([^/]+)$/;
 
-/** Options by which a harmless program runs another one. */
-const RUNS_ANOTHER =
-  /^(?:--(?:pre|compress-program|exec|open-files-in-pager|upload-pack|receive-pack|ext-diff|textconv|use-askpass|pager|files0-from)\b|ext::|\+!)|\b(?:import|include)\s+"/;
-
 /** Takes in what a program does with its arguments. */
-export function runProgram([program, ...args]: Arguments, place: Place): void {
-  place.effects.commands.push([program ?? null, ...args]);
-  if (args.some((arg) => RUNS_ANOTHER.test(arg ?? ""))) place.effects.isOpaque = true;
+export function runProgram([first = null, ...args]: Arguments, place: Place): void {
+  place.step(1 + args.length / 10);
+  const program = first !== null && isKnown(first) ? first : null;
   const [, name] = SYSTEM_PROGRAM.exec(program ?? "") ?? [];
+  if (name !== "git") place.effects.commands.push([program, ...args.map(orOpen)]);
   const files = FILE_PROGRAMS.get(name ?? "");
-  if (name === undefined) place.effects.isOpaque = true;
+  const network = NETWORK_PROGRAMS.get(name ?? "");
+  const builtin = BUILTINS.get(name ?? "") ?? SPECIAL.get(name ?? "");
+  if (name === undefined) spoil(place);
   else if (WRAPPERS.has(name)) runWrapped(name, args, place);
-  else if (SHELLS.has(name)) runShell(args, place);
-  else if (NETWORK_PROGRAMS.has(name)) runNetwork(name, args, place);
+  else if (SHELLS.has(name) && !onlyLooks(name, args)) runShell(args, place);
+  else if (network) runNetwork(name, network, args, place);
   else if (files) runOnFiles(files, args, place);
-  else if (SPECIAL.has(name)) SPECIAL.get(name)?.(args, place);
-  else if (!HARMLESS_PROGRAMS.has(name)) place.effects.isOpaque = true;
+  else if (builtin) builtin(args, place);
+  else if (!HARMLESS_PROGRAMS.has(name) && !onlyLooks(name, args)) spoil(place);
 }
 
-function runOnFiles(
-  { act, deep, pattern, last, edits, takesFolder }: FileProgram,
-  args: Arguments,
-  place: Place,
-): void {
-  const options = args.filter((arg) => arg !== null).filter(isOption);
-  const operands = operandsOf(args);
-  const isDeep = deep === true || (deep !== undefined && options.some((option) => deep.test(option)));
-  const hasPattern = pattern !== undefined && !options.some((option) => pattern.test(option));
-  const paths = hasPattern ? operands.slice(1) : operands;
-  const ends = last !== undefined && paths.length > 1 ? paths.at(-1) : undefined;
-  for (const path of ends === undefined ? paths : paths.slice(0, -1)) touch(place, act, path, isDeep);
-  if (ends !== undefined && last) touch(place, last, ends);
-  if (options.some((option) => edits?.test(option))) for (const path of paths) touch(place, "edit", path);
-  if (paths.length === 0 && takesFolder) touch(place, act, ".", isDeep);
-  // An option may carry a path of its own, as in "--target-directory=x".
-  for (const option of options) {
-    const [, value] = /^(?:--[\w-]+=|-[a-zA-Z])(.*[/.].*)$/.exec(option) ?? [];
-    if (value !== undefined)
-      for (const each of new Set([act, last ?? act])) touch(place, each, value, isDeep);
-  }
+const among = (given: readonly GivenOption[], names: true | readonly string[]): boolean =>
+  names === true || given.some(({ name }) => names.includes(name));
+
+function runOnFiles(program: FileProgram, args: Arguments, place: Place): void {
+  const { act, last, text, takesFolder, isMighty, unlike } = program;
+  const { given, operands, isClear, isOpen } = readArguments(args, program.roles);
+  if (!isClear || (isMighty && isOpen) || unlike?.test(operands[0] ?? "")) spoil(place);
+  const isDeep = among(given, program.deep);
+  const words = text && !among(given, text) ? operands.slice(1) : operands;
+  const into = touchGiven(given, place);
+  const isLast = last !== undefined && into === undefined && words.length > 1 && !among(given, program.edits);
+  const paths = isLast ? words.slice(0, -1) : words;
+  for (const path of paths) touch(place, act, path, { isDeep });
+  if (among(given, program.edits)) for (const path of paths) touch(place, "edit", path);
+  const target = isLast ? words.at(-1) : into;
+  if (last && target !== undefined) for (const path of paths) land(path, target, isDeep, place);
+  // Such a word may also be an option that names a file.
+  if (isOpen) touch(place, act, null);
+  if (isOpen && (last || program.writes || program.into)) touch(place, "edit", null);
+  const isAlone = paths.length === 0 && (takesFolder !== "deep" || isDeep);
+  if (takesFolder && isAlone && !(takesFolder === "alone" && place.hasInput))
+    touch(place, act, ".", { isDeep });
+}
+
+/** What options name; gives back the folder to which everything goes. */
+function touchGiven(given: readonly GivenOption[], place: Place): string | null | undefined {
+  for (const { role, value } of given)
+    if (value !== "-" && (role === "reads" || role === "writes"))
+      touch(place, role === "reads" ? "read" : "edit", value);
+  return given.findLast(({ role }) => role === "into")?.value;
 }
 
 /** "timeout 5 npm test" runs npm. */
 function runWrapped(name: string, args: Arguments, place: Place): void {
-  // Such as "-Scat notes.txt".
-  if (args.some((arg) => /^(?:-[a-z]*S|--split-string)/.test(arg ?? ""))) place.effects.isOpaque = true;
+  const wrapper = WRAPPERS.get(name);
   // It only says where a program is.
-  if (name === "command" && /^-[vV]$/.test(args[0] ?? "")) return;
-  const isOwn = (arg: string | null) => isOption(arg) || /^(?:\w+=.*|[\d.]+[smhd]?)$/s.test(arg ?? "");
-  const start = args.findIndex((arg) => !isOwn(arg));
-  for (const arg of start < 0 ? args : args.slice(0, start))
-    if (STEERING_VARIABLES.test(/^(\w+)=/.exec(arg ?? "")?.[1] ?? "")) place.effects.isOpaque = true;
-  if (start < 0) return;
-  const [program = null, ...words] = args.slice(start);
-  // What xargs reads becomes arguments too, or takes the place of a word within them.
-  const takesPlace = args.slice(0, start).some((arg) => /^(?:-[a-zA-Z]*[Ii]|--replace)/.test(arg ?? ""));
-  if (name !== "xargs") runProgram([program, ...words], place);
-  else runProgram([program, ...(takesPlace ? words.map(() => null) : words), null], place);
+  if (!wrapper || (name === "command" && /^-[vV]$/.test(args[0] ?? ""))) return;
+  const { operands, isClear } = readArguments(args, wrapper.roles, true);
+  if (!isClear) spoil(place);
+  const isSetting = (word: string | null | undefined) => wrapper.sets && /^\w+=/.test(word ?? "");
+  let start = wrapper.own ?? 0;
+  for (; isSetting(operands[start]); start += 1) {
+    const [, variable = "", value = ""] = /^(\w+)=(.*)$/s.exec(operands[start] ?? "") ?? [];
+    place.variables.give(variable, [value]);
+    place.variables.handOn(variable);
+  }
+  if (start >= operands.length) return;
+  const { folders } = place;
+  runProgram(operands.slice(start), place);
+  if (name !== "command" && name !== "builtin") place.folders = folders;
+}
+
+/** Whether a command prints the paths of files and nothing else. */
+export function listsPaths([program = null, ...args]: Arguments): boolean {
+  if (args.some((arg) => arg === null || !isKnown(arg))) return false;
+  if (program === "find")
+    return /^[\w./~]/.test(args[0] ?? "") && !args.some((arg) => /^-(?:printf|ls|exec|ok)/.test(arg ?? ""));
+  const search = /^(?:[ef]?grep|rg)$/.test(program ?? "") ? FILE_PROGRAMS.get(program ?? "") : undefined;
+  if (!search) return false;
+  const { given, operands } = readArguments(args, search.roles);
+  return among(given, ["l", "files-with-matches"]) && operands.length > 1;
+}
+
+/** What xargs reads becomes arguments too, or takes the place of a word within them. */
+function runXargs(args: Arguments, place: Place): void {
+  const { given, operands, isClear } = readArguments(args, XARGS, true);
+  if (!isClear) spoil(place);
+  touchGiven(given, place);
+  const taken = given.find(({ name }) => name === "I");
+  const [program = "echo", ...words] = operands;
+  const filled = taken
+    ? words.map((word) => (word?.includes(taken.value ?? "") ? null : word))
+    : [...words, place.inputText === A_PATH ? A_PATH : null];
+  const { folders, hasInput } = place;
+  place.hasInput = false;
+  runProgram([program === taken?.value ? null : program, ...filled], place);
+  place.folders = folders;
+  place.hasInput = hasInput;
 }
 
 function runShell(args: Arguments, place: Place): void {
-  const flag = args.findIndex((arg) => /^-[a-z]*c$/.test(arg ?? ""));
-  runText(flag < 0 ? null : (args[flag + 1] ?? null), place);
+  const { given, operands, isClear } = readArguments(args, SHELL_OPTIONS, true);
+  const [text = null] = operands;
+  if (isClear && text !== null && isKnown(text) && given.some(({ name }) => name === "c"))
+    place.readLine(text, true);
+  else spoil(place);
 }
 
-function runText(text: string | null, place: Place): void {
-  if (text === null) place.effects.isOpaque = true;
-  else place.readLine(text);
+/** The file that an option of curl sends. */
+const SENT: readonly (readonly [option: RegExp, file: RegExp])[] = [
+  [/^(?:F|form)$/, /(?:=|;headers=)["(]?[@<](.+)/s],
+  [/^data-urlencode$/, /^[^=]*@(.+)/s],
+  [/^(?:b|cookie)$/, /^([^=]+)$/s],
+  [/./, /^@(.+)/s],
+];
+
+function runNetwork(name: string, roles: Roles, args: Arguments, place: Place): void {
+  const { effects } = place;
+  const { given, operands, isClear, isOpen } = readArguments(args, roles);
+  if (!isClear || isOpen) spoil(place);
+  // Between braces curl finds several names.
+  if (given.some(({ role, value }) => /^(?:reads|writes)$/.test(role) && /[{}[\]#]/.test(value ?? "")))
+    spoil(place);
+  const into = touchGiven(given, place);
+  if (into !== undefined) touch(place, "edit", into, { isDeep: true });
+  for (const { name: option, role, value } of given) {
+    if (role !== "sends") continue;
+    const [, file] = SENT.find(([names]) => names.test(option))?.[1].exec(value ?? "") ?? [];
+    // Several files, or more behind the file's name.
+    if (value === null || /%output/.test(value)) spoil(place);
+    if (file !== undefined) touch(place, "read", /[,;"]/.test(file) ? null : file);
+  }
+  const isLookup = name !== "curl" && name !== "wget";
+  for (const address of operands) {
+    if (isLookup && /^\+/.test(address ?? "")) continue;
+    const file = /^file:/i.test(address ?? "") ? pathOf(address ?? "") : undefined;
+    if (file !== undefined) touch(place, "read", file);
+    else effects.hosts.push(hostOf((address ?? "").replace(/^(?:@|\/\/)/, "")));
+    const keeps =
+      name === "wget"
+        ? !among(given, ["O", "output-document", "spider"])
+        : among(given, ["O", "remote-name"]);
+    if (keeps && !isLookup)
+      touch(place, "edit", among(given, ["J", "content-disposition"]) ? null : savedAs(address));
+  }
 }
 
-/** Options that hold further options or addresses, or lead the call somewhere else. */
-const ELSEWHERE =
-  /^(?:-[a-zA-Z]*[Kx]|--(?:config|proxy\S*|preproxy|connect-to|resolve|input-file|execute|url\S*))(?:=|$)/;
-
-function runNetwork(name: string, args: Arguments, place: Place): void {
-  args.forEach((arg, index) => {
-    const before = args[index - 1] ?? "";
-    if (arg === null) {
-      place.effects.hosts.push(null);
-      touch(place, "read", null);
-    } else if (/^(?:-[a-zA-Z]*[oO]|--output\S*|-P|--directory-prefix)$/.test(before)) {
-      touch(place, "edit", arg);
-    } else if (ELSEWHERE.test(arg) || (name === "wget" && /^-[a-zA-Z]*[ie]/.test(arg))) {
-      place.effects.isOpaque = true;
-    } else if (isOption(arg)) {
-      const [, file] = /^-\w?o(.+)|^--output\S*=(.+)/.exec(arg) ?? [];
-      if (file !== undefined) touch(place, "edit", file);
-    } else {
-      const host = hostOf(arg);
-      if (host !== null) place.effects.hosts.push(host);
-      // Such as "@notes.txt", "file=@notes.txt" or "file:///notes.txt".
-      const [, file] =
-        /(?:^|=)[@<](.+)|^file:\/\/(\/.*)/s.exec(arg)?.filter((part) => part !== undefined) ?? [];
-      if (file !== undefined) touch(place, "read", file);
-      if (/^-(?:T|-upload-file)$/.test(before)) touch(place, "read", arg);
-    }
-  });
+function pathOf(address: string): string | null {
+  try {
+    return decodeURIComponent(new URL(address).pathname);
+  } catch {
+    return null;
+  }
 }
 
-function runFind(args: Arguments, place: Place): void {
-  const tests = args.findIndex((arg) => arg === null || /^[-(!]/.test(arg));
-  const roots = tests < 0 ? args : args.slice(0, tests);
-  const acts: Act[] = args.includes("-delete") ? ["read", "delete"] : ["read"];
-  for (const root of roots.length > 0 ? roots : ["."])
-    for (const act of acts) touch(place, act, root, act === "delete");
-  args.forEach((arg, index) => {
-    if (/^-f(?:print|ls)/.test(arg ?? "")) touch(place, "edit", args[index + 1] ?? null);
-    if (!/^-(?:exec|execdir|ok|okdir)$/.test(arg ?? "")) return;
-    const end = args.findIndex((word, at) => at > index && /^(?:;|\+)$/.test(word ?? ""));
-    const found = roots.length > 0 ? roots : ["."];
-    const command = args.slice(index + 1, end < 0 ? undefined : end);
-    const name = command[0] ?? "";
-    // It gets every file below, one after the other.
-    for (const root of found)
-      runProgram(
-        command.map((word) => (word === "{}" ? root : word?.includes("{}") ? null : word)),
-        place,
-      );
-    const files = FILE_PROGRAMS.get(name);
-    if (files) for (const root of found) touch(place, files.act, root, true);
-  });
+/** The name that a download gets of itself. */
+function savedAs(address: string | null): string | null {
+  const path = address === null ? null : pathOf(/^\w+:\/\//.test(address) ? address : `http://${address}`);
+  return path === null ? null : basename(path) || "index.html";
 }
 
-/** A script for sed that neither writes files nor runs commands. */
-const QUIET_SED =
-  /^(?:\s*(?:(?:\d+|\$|\/(?:[^/\\]|\\.)*\/)(?:,(?:\+?\d+|\$|\/(?:[^/\\]|\\.)*\/))?)?\s*!?(?:[pdq=]|s([/|#,:])(?:(?!\1)[^\\]|\\[\s\S])*\1(?:(?!\1)[^\\]|\\[\s\S])*\1[gIip\d]*)\s*(?:;|\n|$))*$/;
+const LN = rolesOf({
+  flags: "-sfnvirLPTF --symbolic --force --no-dereference --verbose --relative --no-target-directory",
+  into: "-t --target-directory",
+});
+
+/** From the next command on, a link leads to what it names as seen from its own folder. */
+function runLink(args: Arguments, place: Place): void {
+  const { given, operands, isClear } = readArguments(args, LN);
+  if (!isClear) spoil(place);
+  const into = touchGiven(given, place);
+  const isLast = into === undefined && operands.length > 1;
+  const target = isLast ? (operands.at(-1) ?? null) : (into ?? ".");
+  for (const source of isLast ? operands.slice(0, -1) : operands) {
+    const places =
+      source === null || target === null
+        ? [null]
+        : [source, join(target, source), join(dirname(target), source)];
+    for (const path of source?.startsWith("/") ? [source] : places)
+      for (const act of ["read", "edit"] as const satisfies readonly Act[])
+        touch(place, act, path, { isDeep: true });
+    land(source, target, false, place);
+  }
+}
 
 const SPECIAL: ReadonlyMap<string, (args: Arguments, place: Place) => void> = new Map([
   ["git", runGit],
   ["find", runFind],
-  ["cd", changeFolder],
-  ["pushd", changeFolder],
-  ["eval", (args, place) => runText(args.includes(null) ? null : args.join(" "), place)],
-  [
-    "ln",
-    // From the next command on, the link leads there.
-    (args, place) => {
-      for (const path of operandsOf(args))
-        for (const act of ["read", "edit"] as const) touch(place, act, path, true);
-    },
-  ],
-  [
-    "sed",
-    (args, place) => {
-      const givesScript = args.some((arg) => /^(?:-[a-z]*[ef]|--expression|--file)/i.test(arg ?? ""));
-      const [script, ...paths] = operandsOf(args);
-      if (givesScript || !QUIET_SED.test(script ?? "w")) place.effects.isOpaque = true;
-      const act = args.some((arg) => /^(?:-[a-zA-Z]*i|--in-place)/.test(arg ?? "")) ? "edit" : "read";
-      for (const path of givesScript ? operandsOf(args) : paths) touch(place, act, path);
-    },
-  ],
-  [
-    "awk",
-    (args, place) => {
-      const [script, ...paths] = operandsOf(args);
-      if (/system|getline|[|>@]/.test(script ?? "|") || args.some((arg) => /^-[fiel]/.test(arg ?? "")))
-        place.effects.isOpaque = true;
-      for (const path of paths) touch(place, "read", path);
-    },
-  ],
+  ["xargs", runXargs],
+  ["ln", runLink],
+  ["sed", runsSed],
+  ["awk", runsAwk],
+  ["patch", runPatch],
+  ["tar", runTar],
+  ["unzip", runUnzip],
 ]);
-
-/** A folder that the line changes into is one more in which its commands may run. */
-export function changeFolder(args: Arguments, place: Place): void {
-  const [path = place.environment.HOME ?? null] = operandsOf(args);
-  if (path === null || path === "-") place.effects.isOpaque = true;
-  else {
-    const further = new Set(place.folders.map((folder) => resolve(folder, path)));
-    place.folders.push(...[...further].filter((folder) => !place.folders.includes(folder)));
-  }
-  if (place.folders.length > MAX_FOLDERS) place.effects.isOpaque = true;
-}

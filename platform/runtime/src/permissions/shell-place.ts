@@ -1,23 +1,73 @@
-import type { Act, Effects } from "./effects";
+import { basename, join } from "node:path";
+import { isFolder } from "../folders/own-folders";
+import type { Act, Effects, Touch } from "./effects";
 import { pathFrom } from "./real-path";
+import { ANY, isKnown, type Variables } from "./variables";
 
-/** A word with all that it may become in a row; null where that is not known. */
+/** The words of a command; null for one that is not known, and may be several or none. */
 export type Arguments = readonly (string | null)[];
 
-/** Where commands of a line run, and what is gathered of them. */
+/** Where a command runs, and what is gathered of its line. */
 export interface Place {
   readonly environment: Readonly<Record<string, string | undefined>>;
-  /** Every folder in which a command of the line may run: to change into one may fail. */
-  readonly folders: string[];
+  /** Every folder in which it may run. */
+  folders: readonly string[];
+  /** Those in which the shell was before. */
+  left: readonly string[];
   readonly effects: Effects;
-  /** Takes in a line that stands within this one. */
-  readLine(line: string): void;
+  /** It reads what another command writes, or a text of the line. */
+  hasInput: boolean;
+  readonly variables: Variables;
+  /** What stands in its input, as far as the line or a file tells. */
+  inputText: string | null;
+  /** What `find` puts into a command: everything below these folders that has such a name. */
+  found?: { readonly roots: ReadonlySet<string>; readonly named: RegExp | null } | undefined;
+  /** Takes in a line that stands within this one, for a shell of its own or for this one. */
+  readLine(line: string, isOwn: boolean): void;
+  /** Takes in what a program does with its arguments. */
+  run(words: Arguments): void;
+  /** Counts steps, and ends the reading of a line that takes too many. */
+  step(count?: number): void;
 }
 
-export function touch({ folders, effects }: Place, act: Act, path: string | null, isDeep = false): void {
-  if (path === null) effects.touches.push({ act, path });
-  else for (const folder of folders) effects.touches.push({ act, path: pathFrom(folder, path), isDeep });
+/** A word that may be an option for all that is known. */
+export const orOpen = (word: string | null): string | null => (word?.startsWith(ANY) ? null : word);
+
+/** Nobody can tell what the line does. */
+export function spoil({ effects }: Pick<Place, "effects">): void {
+  effects.isOpaque = true;
 }
 
-export const isOption = (arg: string | null) => /^-./.test(arg ?? "");
-export const operandsOf = (args: Arguments): Arguments => args.filter((arg) => !isOption(arg));
+const NOWHERE = /^\/dev\/(?:null|std\w+|tty|fd\/\d+)$/;
+/** Links of the system's own that lead elsewhere for every program. */
+const OF_PROCESS = /^\/(?:proc\/[^/]+\/(?:cwd|root|fd|task|map_files)|dev\/fd)(?:\/|$)/;
+
+export function touch(place: Place, act: Act, path: string | null, more: Partial<Touch> = {}): void {
+  const { folders, effects, found } = place;
+  if (path !== null && NOWHERE.test(path)) return;
+  if (path === null || !isKnown(path)) effects.touches.push({ act, path: null });
+  else
+    for (const folder of folders) {
+      place.step();
+      const full = pathFrom(folder, path);
+      const below = found?.roots.has(path) && { isDeep: true, named: found.named };
+      effects.touches.push({ ...more, ...below, act, path: OF_PROCESS.test(full) ? null : full });
+    }
+}
+
+/** A file that is put into a folder gets its own name there. */
+export function land(source: string | null, target: string | null, isDeep: boolean, place: Place): void {
+  if (source === null || target === null) {
+    touch(place, "edit", null);
+    return;
+  }
+  const isMade = (path: string) =>
+    place.effects.touches.some((made) => made.act === "edit" && made.path === path);
+  const isThere = (folder: string) => isFolder(pathFrom(folder, target)) || isMade(pathFrom(folder, target));
+  const name = basename(source);
+  const isWhole = /^(?:\.\.?|)$/.test(name) || /\/\.?$/.test(source);
+  const into =
+    isWhole || !(target.endsWith("/") || place.folders.some(isThere)) ? target : join(target, name);
+  touch(place, "edit", into);
+  if (isDeep) touch(place, "edit", into, { isDeep, isPartly: true });
+}
