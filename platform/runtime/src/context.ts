@@ -61,6 +61,10 @@ export interface RuntimeContext {
     /** Where its AI app asks before a tool call. */
     readonly gate: string;
   };
+  /** Everything of Mivo's own lies in it: the application's folder where this Runtime is part of one. */
+  readonly ownFolder: string;
+  /** The words before the command of an AI app that is only asked about itself: it may be anything of that name. */
+  fenceForLooks(): Promise<readonly string[]>;
   /** In which AI apps are started. */
   readonly environment: Readonly<Record<string, string>>;
   now(): number;

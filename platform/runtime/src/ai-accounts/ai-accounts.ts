@@ -39,7 +39,7 @@ const kept = (reason: Extract<Login, { status: "login_kept" }>["reason"]): Login
 });
 
 export function createAiAccounts(
-  context: Pick<RuntimeContext, "directory" | "harnesses" | "sessions" | "notices">,
+  context: Pick<RuntimeContext, "directory" | "harnesses" | "sessions" | "notices" | "fenceForLooks">,
   membership: Membership,
   environment: Environment,
 ): AiAccounts {
@@ -50,7 +50,8 @@ export function createAiAccounts(
   const idOf = (harness: string): EngineId =>
     EngineIdSchema.safeParse(harness).data ??
     refuse("harness_not_found", "There is no such AI app", { harness });
-  const identify = (id: EngineId) => readIdentity(id, directory, environment);
+  const identify = async (id: EngineId) =>
+    readIdentity(id, directory, environment, await context.fenceForLooks());
   const atWork = (id: EngineId) =>
     context.sessions.statuses().filter(({ harness, state }) => harness === id && isAtWork(state));
   const look = async (id: EngineId) => {

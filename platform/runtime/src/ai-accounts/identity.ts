@@ -9,6 +9,7 @@ import { z } from "zod";
 import { AI_APPS } from "../harness/apps";
 import { runToEnd } from "../harness/child";
 import { appEnvironment, type Environment, findCommand } from "../harness/environment";
+import { within } from "../harness/fence";
 import { listProviders } from "../harness/opencode-providers";
 
 // Under whose account an AI app works. Each tells it in its own way, and some do not.
@@ -26,6 +27,7 @@ export async function readIdentity(
   id: EngineId,
   directory: string,
   environment: Environment,
+  fence: readonly string[],
 ): Promise<FoundIdentity> {
   if (id === "copilot") return readCopilotUser(environment);
   if (id === "opencode") return { identity: openCodeIdentity(directory) };
@@ -33,7 +35,8 @@ export async function readIdentity(
   const path = findCommand(command, environment);
   if (path === null || !Array.isArray(signedIn)) return { identity: null };
   const env = appEnvironment(environment);
-  const end = await runToEnd(path, signedIn, { env, cwd: tmpdir(), timeoutMs: TIMEOUT_MS });
+  const asked = within(fence, { path, args: signedIn });
+  const end = await runToEnd(asked.path, asked.args, { env, cwd: tmpdir(), timeoutMs: TIMEOUT_MS });
   if (end?.code !== 0) return { identity: null };
   const told = identityIn(`${end.output}\n${end.errorOutput}`.trim());
   return { identity: told ?? (id === "codex" ? readCodexAccount(env) : null) };

@@ -1,7 +1,8 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { connectClient, startTestDaemon, type TestClient } from "../daemon/testing";
+import { makeCoworkerFolder } from "../folders/own-folders";
 import { createTokens } from "../runtime/access";
 import { instructionsOf } from "../sessions/conversation-context";
 import { startCoworkerChat } from "./start-chat";
@@ -20,6 +21,10 @@ beforeAll(async () => {
   const put = (collection: string, id: string, value: object) =>
     context.records.put(collection, id, { ...owner, ...value });
   put("coworkers", "ana", { name: "Ana", engine: "claude", model: null });
+  const folder = makeCoworkerFolder(context.directory, "ana");
+  writeFileSync(join(folder, "AGENTS.md"), "Ana likes tables");
+  writeFileSync(join(home, "hidden.txt"), "behind a link");
+  symlinkSync(join(home, "hidden.txt"), join(folder, "memory.md"));
   put("projects", "plans", { name: "Plans", group_id: null, folder: home, archived: false });
   const place = { coworker_id: "ana", project_id: "plans", thread_id: crypto.randomUUID() };
   const session = await startCoworkerChat(
@@ -56,6 +61,11 @@ const namesIn = (text: string, quote: string): readonly string[] =>
   [...text.replaceAll(/\([^)]*\)/g, "").matchAll(new RegExp(`${quote}(\\w+)${quote}`, "g"))].map(
     ([, name = ""]) => name,
   );
+
+it("tells what the coworker has written down, and nothing that it only links to", () => {
+  expect(told).toContain("Ana likes tables");
+  expect(told).not.toContain("behind a link");
+});
 
 const schedule = () => {
   const shape = found(told, /"schedule" is \{([^}]+)\}/);

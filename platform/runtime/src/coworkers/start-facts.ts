@@ -1,12 +1,10 @@
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
 import type { OwnFacts } from "@mivo/shared/coworkers/chat-start";
 import type { StartPlace } from "@mivo/shared/coworkers/instructions/assemble";
 import { isInWords, standardFile, TOLD_FILES } from "@mivo/shared/coworkers/own-files";
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { Project } from "@mivo/shared/records/project";
 import type { RuntimeContext } from "../context";
-import { leadsNowhere, makeCoworkerFolder, skillFolders } from "../folders/own-folders";
+import { makeCoworkerFolder, readOwnText, skillFolders } from "../folders/own-folders";
 import type { WorkPlace } from "../limits/binding-limits";
 import { readMemory } from "../memory/project-memory";
 import { refuse } from "../refusal";
@@ -28,13 +26,13 @@ export function ownFacts(context: RuntimeContext, coworker: Row<Coworker>, place
     coworker,
     folder,
     limits,
-    files: TOLD_FILES.map((name) => readText(join(folder, name)) ?? ""),
+    files: TOLD_FILES.map((name) => readOwnText(folder, name) ?? ""),
     skillFolders: skillFolders(directory, id),
     standards: limits
       .filter(isInWords)
       .map(
         (limit) =>
-          readText(join(directory, standardFile(limit, id))) ??
+          readOwnText(directory, standardFile(limit, id)) ??
           refuse("harness_feature_unavailable", "A limit's text is gone", { reason: "limits_not_compiled" }),
       ),
   };
@@ -49,7 +47,7 @@ export async function limitsReady(
   const { coworker_id } = place;
   for (const limit of limits.of(place)) {
     const { id, value, version } = limit;
-    const isLost = isInWords(limit) && readText(join(directory, standardFile(limit, coworker_id))) === null;
+    const isLost = isInWords(limit) && readOwnText(directory, standardFile(limit, coworker_id)) === null;
     if (!isLost && (value.policy !== null || value.compile?.state !== "failed")) continue;
     const rebuilt = isLost && { policy: null, compile_rebuild_owner: coworker_id };
     records.write("hard_limits", id, { ...value, compile: null, ...rebuilt }, { if_version: version });
@@ -82,14 +80,4 @@ export function threadPlace(
         ? { names: secrets.names, signInNames: secrets.signInNames ?? [] }
         : { names: [], signInNames: [] },
   };
-}
-
-/** Null where there is no such file. */
-function readText(path: string): string | null {
-  try {
-    return readFileSync(path, "utf8");
-  } catch (error) {
-    if (leadsNowhere(error)) return null;
-    throw error;
-  }
 }

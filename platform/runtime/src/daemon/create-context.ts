@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import { createMachinePolicy } from "../account/machine-policy";
 import { createAiAccounts } from "../ai-accounts/ai-accounts";
 import { createMembership } from "../ai-accounts/membership";
@@ -13,6 +14,7 @@ import { createHarnesses } from "../harness/create-harnesses";
 import { appEnvironment } from "../harness/environment";
 import { createLearning } from "../learning/learning";
 import { createBindingLimits } from "../limits/binding-limits";
+import { fenceForLooks } from "../limits/limits-fence";
 import { createMarketplace } from "../marketplace/marketplace";
 import { createProposals } from "../proposals/proposals";
 import { createRecords } from "../records/records";
@@ -67,6 +69,8 @@ export function createContext(parts: ContextParts): RuntimeContext {
     appApi: Number(environment.RUNTIME_APP_API) || CURRENT_APP_API,
     signInRetryMs: Number(environment.RUNTIME_SIGN_IN_RETRY_MS) || 60_000,
     limits: createBindingLimits({ records, notices }),
+    ownFolder: environment.MIVO_EMBEDDED_IN ? dirname(directory) : directory,
+    fenceForLooks: () => fenceForLooks(context),
     environment: appEnvironment(environment),
     coworkerEndpoint(session: string) {
       const url = origin();

@@ -1,4 +1,17 @@
-import { lstatSync, mkdirSync, readdirSync, type Stats, statSync } from "node:fs";
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  type Stats,
+  statSync,
+} from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { refuse } from "../refusal";
 
@@ -79,6 +92,29 @@ export function makeCoworkerFolder(directory: string, coworker_id: string): stri
   return isRealFolder(folder)
     ? folder
     : refuse("forbidden", "The coworker's folder is a link", { coworker_id });
+}
+
+/**
+ * Reads a text that coworkers can write; null where there is none. What is told to an AI app, or written anew, must lie
+ * there itself: a link could lead to what a limit hides from them.
+ */
+export function readOwnText(folder: string, path: string): string | null {
+  const place = join(folder, path);
+  let file: number;
+  try {
+    file = openSync(place, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  } catch (error) {
+    if (leadsNowhere(error)) return null;
+    throw error;
+  }
+  try {
+    // Where the opened file lies, not what has taken its place since.
+    const opened = process.platform === "linux" ? readlinkSync(`/proc/self/fd/${file}`) : realpathSync(place);
+    const own = join(realpathSync(dirname(folder)), basename(folder), path);
+    return fstatSync(file).isFile() && opened === own ? readFileSync(file, "utf8") : null;
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** The folders of the coworker's skills: those that hold a SKILL.md. */

@@ -27,6 +27,8 @@ export interface AgentStart {
   readonly tools: { readonly url: string; readonly token: string };
   /** What the AI app asks before each tool call; null where it is to make none. */
   readonly gate: Gate | null;
+  /** The words before the app's command that keep it within a fence. */
+  readonly fence: readonly string[];
   /** Added to the environment of the AI app's process. */
   readonly variables: Readonly<Record<string, string>>;
   readonly connectors: readonly ConnectorServer[];

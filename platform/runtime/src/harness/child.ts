@@ -1,4 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { once } from "node:events";
 import { constants, setPriority } from "node:os";
 
 const KILL_AFTER_MS = 2000;
@@ -43,12 +44,16 @@ export function startChild(
   });
   // Writing to a process that has just ended is told by its end.
   child.stdin.on("error", () => {});
+  /** The time that a program has to end when it is asked to. A fence around it is gone at once. */
+  let grace: Promise<void> | undefined;
+  const outputEnded = new Promise((resolve) => child.stdout.once("close", resolve));
   const ended = new Promise<number | null>((resolve) => {
     child.once("error", (error) => {
       errors += error.message;
       resolve(null);
     });
-    child.once("exit", (code) => {
+    child.once("exit", async (code) => {
+      await grace;
       watcher?.destroy();
       resolve(code);
     });
@@ -68,10 +73,18 @@ export function startChild(
     async kill() {
       // Its id may be another's by now.
       if (child.exitCode !== null || child.signalCode !== null) return;
+      grace ??= new Promise((resolve) => {
+        const timer = setTimeout(() => {
+          signal("SIGKILL");
+          resolve();
+        }, KILL_AFTER_MS);
+        void Promise.all([once(child, "exit"), outputEnded]).then(() => {
+          clearTimeout(timer);
+          resolve();
+        });
+      });
       signal("SIGTERM");
-      const force = setTimeout(() => signal("SIGKILL"), KILL_AFTER_MS);
       await ended;
-      clearTimeout(force);
     },
   };
 }

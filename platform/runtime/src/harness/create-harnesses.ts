@@ -19,6 +19,7 @@ import { type Agent, AgentError, type AgentListener } from "./agent";
 import { AI_APPS, absenceOf } from "./apps";
 import { catalogueOf } from "./catalogue";
 import { coworkerEnvironment, type Environment, findCommand } from "./environment";
+import { within } from "./fence";
 import type { Harnesses, PastWork, PlanUsage } from "./harnesses";
 import { providerVariables } from "./opencode-providers";
 import type { Probe } from "./probe";
@@ -180,7 +181,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     const { openAgent } = await import("./open-agent");
     agent = await openAgent(
       AI_APPS[id],
-      { ...launch, env },
+      { ...within(start.fence, launch), env },
       start,
       { ...listener, exited, planUsage },
       signal,
@@ -210,6 +211,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
           conversation: null,
           tools: context.coworkerEndpoint(""),
           gate: null,
+          fence: await context.fenceForLooks(),
           variables: {},
           connectors: [],
         },
@@ -293,7 +295,9 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       const works = ENGINE_IDS.map(async (harness) => {
         const launch = launchOf(harness);
         const { listConversations } = await import("./protocol");
-        const conversations = launch ? await listConversations(launch, tmpdir()) : [];
+        const conversations = launch
+          ? await listConversations(within(await context.fenceForLooks(), launch), tmpdir())
+          : [];
         return conversations.map(({ cwd, updatedAt }): PastWork => {
           const at = Date.parse(updatedAt ?? "");
           return { harness, cwd, at: Number.isNaN(at) ? null : at };

@@ -1,9 +1,9 @@
-import { existsSync, mkdirSync, readdirSync, realpathSync } from "node:fs";
+import { existsSync, mkdirSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { isWithin } from "../folders/work-folders";
 import type { FencedFolder } from "../permissions/fenced-folders";
-import { runToEnd } from "./child";
+import { type ProgramEnd, runToEnd } from "./child";
 import { closeWaysOut, hasWayOut } from "./outside-helpers";
 
 const PROBE_MS = 15_000;
@@ -13,13 +13,26 @@ const GIT_MS = 5000;
 /** Bubblewrap as the system has it: one that lies where coworkers can write would be no fence. */
 const BUBBLEWRAP = "/usr/bin/bwrap";
 
-/** Parts of the Runtime folder that are none of the AI apps' business, as are all single files in it. */
-const HIDDEN = ["run", "secrets"];
-/** They are there from the start on, so that what is made in them later can be seen. */
-const SHARED = ["coworkers", "scratch", "hooks", "attachments"];
+/**
+ * What AI apps need of the Runtime folder; nothing else of Mivo's own can be seen. They only read the programs that they
+ * are given: those run outside the fence, too.
+ */
+const SHARED: readonly (readonly ["--bind" | "--ro-bind", string])[] = [
+  ["--bind", "coworkers"],
+  ["--bind", "scratch"],
+  ["--bind", "attachments"],
+  ["--bind", "models"],
+  ["--ro-bind", "hooks"],
+  ["--ro-bind", "connectors"],
+  ["--ro-bind", "engines"],
+  ["--bind", "engines/codex"],
+];
 
 /** Without rights of its own in it, nobody can take it down from inside or look out through other processes. */
 const START = [BUBBLEWRAP, "--unshare-user", "--cap-drop", "ALL", "--dev-bind", "/", "/"] as const;
+
+/** Where coworkers work. */
+const WORK = ["coworkers", "scratch", "attachments"];
 
 export interface Fence {
   /** The words before a command that keep it and all that it starts in. Empty where there is no fence. */
@@ -30,13 +43,29 @@ export interface Fence {
 
 export const NO_FENCE: Fence = { command: [], holds: () => [] };
 
+/** A command as it starts within a fence. */
+export function within<Command extends { readonly path: string; readonly args: readonly string[] }>(
+  fence: readonly string[],
+  command: Command,
+): Command {
+  const [path = command.path, ...args] = [...fence, command.path, ...command.args];
+  return { ...command, path, args };
+}
+
 interface Fenced {
-  /** Its store and its keys are hidden. */
   readonly runtimeFolder: string;
+  /** Everything of Mivo's own lies in it: the Runtime folder, the account, the profile of the browser that shows its page. */
+  readonly ownFolder: string;
   readonly folders: readonly FencedFolder[];
   readonly environment: Readonly<Record<string, string | undefined>>;
   /** Hears once why this system has no fence. */
   readonly missing: (reason: string) => void;
+}
+
+function tryFence(words: readonly string[]): Promise<ProgramEnd | null> {
+  const [program, ...start] = START;
+  const options = { env: {}, cwd: "/", timeoutMs: PROBE_MS };
+  return runToEnd(program, [...start, ...words, "--", "true"], options);
 }
 
 /** Some systems let ordinary people make none, and many containers nobody. */
@@ -46,60 +75,88 @@ async function canFence(missing: Fenced["missing"]): Promise<boolean> {
     missing("Bubblewrap is not installed");
     return false;
   }
-  const [program, ...words] = START;
-  const end = await runToEnd(program, [...words, "--perms", "0000", "--tmpfs", tmpdir(), "--", "true"], {
-    env: {},
-    cwd: "/",
-    timeoutMs: PROBE_MS,
-  });
+  const end = await tryFence(["--perms", "0000", "--tmpfs", tmpdir()]);
   if (end?.code !== 0) missing(end?.errorOutput || "Bubblewrap did not start");
   return end?.code === 0;
 }
 
 let works: Promise<boolean> | undefined;
 
-/** Where the system has no fence, only what a call shows of itself can be judged. */
-export async function makeFence({ runtimeFolder, folders, environment, missing }: Fenced): Promise<Fence> {
+type Around = (folders: readonly FencedFolder[]) => readonly string[];
+
+/** What all fences share; null where the system has none. */
+async function beginFence(
+  { folders, missing, ...fenced }: Fenced,
+  shares: typeof SHARED,
+): Promise<{ readonly around: Around; readonly isClosed: boolean } | null> {
   works ??= canFence(missing);
-  if (!(await works)) return NO_FENCE;
-  const own = realpathSync(runtimeFolder);
-  for (const name of SHARED) mkdirSync(join(own, name), { recursive: true, mode: 0o700 });
-  const closed = folders.length === 0 ? null : await closeWaysOut(own);
-  const around = (kept: readonly FencedFolder[]) => wordsAround(own, kept, closed ?? []);
+  if (!(await works)) return null;
+  const runtimeFolder = realpathSync(fenced.runtimeFolder);
+  const own = realpathSync(fenced.ownFolder);
+  const shared = shares.map(([how, name]) => [how, join(runtimeFolder, name)] as const);
+  // They are there from the start on, so that what is made in them later can be seen.
+  for (const [, path] of shared) mkdirSync(path, { recursive: true, mode: 0o700 });
+  const starts = async (words: readonly string[]) => (await tryFence(words))?.code === 0;
+  const closed = folders.length === 0 ? null : await closeWaysOut(runtimeFolder, starts);
+  return { around: (kept) => wordsAround(own, shared, kept, closed ?? []), isClosed: closed !== null };
+}
+
+/** Where the system has no fence, only what a call shows of itself can be judged. */
+export async function makeFence(fenced: Fenced): Promise<Fence> {
+  const begun = await beginFence(fenced, SHARED);
+  if (!begun) return NO_FENCE;
+  const { folders, environment } = fenced;
+  const { around, isClosed } = begun;
   const whole = around(folders);
   // To git a hidden folder would be a deleted one, and it has copies of what it knows.
   const known = await Promise.all(folders.map(({ isHidden, path }) => isHidden && isKnownToGit(whole, path)));
   const kept = folders.filter((_, index) => !known[index]);
-  return { command: around(kept), holds: () => (closed === null || hasWayOut(environment) ? [] : kept) };
+  return { command: around(kept), holds: () => (!isClosed || hasWayOut(environment) ? [] : kept) };
+}
+
+/** A fence for a program that does no work: it sees no chat and no coworker's folder either. */
+export async function makeFenceForLooks(fenced: Fenced): Promise<readonly string[]> {
+  const begun = await beginFence(
+    fenced,
+    SHARED.filter(([, name]) => !WORK.includes(name)),
+  );
+  const { folders } = fenced;
+  const isCovered = (path: string, at: number) =>
+    folders.some(
+      (other, index) =>
+        index !== at && other.isHidden && isWithin(other.path, path) && (other.path !== path || index < at),
+    );
+  return begun?.around(folders.filter(({ path }, index) => !isCovered(path, index))) ?? [];
 }
 
 function wordsAround(
   own: string,
+  shared: readonly (readonly [string, string])[],
   folders: readonly FencedFolder[],
   closed: readonly string[],
 ): readonly string[] {
-  const shared = readdirSync(own, { withFileTypes: true })
-    .filter((entry) => entry.isDirectory() && !HIDDEN.includes(entry.name))
-    .map(({ name }) => join(own, name));
-  const back = shared.flatMap((path) => [path === join(own, "hooks") ? "--ro-bind" : "--bind", path, path]);
   const above = foldersAbove([own, ...folders.map(({ path }) => path)]).filter(
     (path) => !folders.some((folder) => isWithin(folder.path, path)),
   );
-  const isShared = (path: string) => shared.some((folder) => path !== folder && isWithin(folder, path));
+  const isGone = (path: string) =>
+    isWithin(own, path) && !shared.some(([, folder]) => isWithin(folder, path));
+  const isShared = (path: string) => shared.some(([, folder]) => path !== folder && isWithin(folder, path));
   return [
     ...START,
     ...above.filter((path) => !isWithin(own, path)).flatMap(inPlace),
     ...closed,
     "--tmpfs",
     own,
-    ...back,
+    ...shared.flatMap(([how, path]) => [how, path, path]),
     "--remount-ro",
     own,
     ...above.filter(isShared).flatMap(inPlace),
-    ...folders.flatMap(({ path, isHidden }) =>
-      // Who copies the folder around it has to hear that something is missing.
-      isHidden ? ["--perms", "0000", "--tmpfs", path, "--remount-ro", path] : ["--ro-bind", path, path],
-    ),
+    ...folders
+      .filter(({ path }) => !isGone(path))
+      .flatMap(({ path, isHidden }) =>
+        // Who copies the folder around it has to hear that something is missing.
+        isHidden ? ["--perms", "0000", "--tmpfs", path, "--remount-ro", path] : ["--ro-bind", path, path],
+      ),
     "--",
   ];
 }

@@ -9,7 +9,7 @@ const folder = mkdtempSync(join(tmpdir(), "mivo-gates-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
 /** An address at which nobody answers any more. */
-const gone = { url: "http://127.0.0.1:9/calls/x", folder, keepsOffWeb: false, fence: [] };
+const gone = { url: "http://127.0.0.1:9/calls/x", folder, keepsOffWeb: false };
 
 it("refuses every call once the Runtime is gone, by a command", () => {
   const { env = {} } = codexGate(gone, {});

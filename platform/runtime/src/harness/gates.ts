@@ -16,8 +16,6 @@ export interface Gate {
   readonly folder: string;
   /** The person has set a limit on the web, which includes searches at the app's maker. */
   readonly keepsOffWeb: boolean;
-  /** The words before the app's command that keep it within a fence. */
-  readonly fence: readonly string[];
 }
 
 /** What the app is given for it. */

@@ -50,14 +50,7 @@ export async function openAgent(
 ): Promise<Agent> {
   const beside = (await (await app.beside?.())?.(start)) ?? {};
   const gate = (start.gate && app.gate?.(start.gate, env)) ?? {};
-  const [program = path, ...words] = [
-    ...(start.gate?.fence ?? []),
-    path,
-    ...args,
-    ...(gate.args ?? []),
-    ...(beside.args ?? []),
-  ];
-  const child = startChild(program, words, {
+  const child = startChild(path, [...args, ...(gate.args ?? []), ...(beside.args ?? [])], {
     cwd: start.cwd,
     env: { ...env, ...gate.env, ...beside.env },
   });

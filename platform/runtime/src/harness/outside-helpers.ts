@@ -77,8 +77,20 @@ async function startFilter(socket: string): Promise<Child | null> {
   return isReady ? child : null;
 }
 
+/**
+ * Whoever sees other programs can signal them, and a signal opens the debugger of any Node program. Some containers allow
+ * no view of its own to a program.
+ */
+const APART = ["--unshare-pid", "--proc", "/proc"];
+let canBeApart: Promise<boolean> | undefined;
+
 /** The part of a fence that closes these ways; null where one cannot be closed. */
-export async function closeWaysOut(runtimeFolder: string): Promise<readonly string[] | null> {
+export async function closeWaysOut(
+  runtimeFolder: string,
+  starts: (words: readonly string[]) => Promise<boolean>,
+): Promise<readonly string[] | null> {
+  canBeApart ??= starts(APART);
+  if (!(await canBeApart)) return null;
   const terminals = join("/tmp", `tmux-${user}`);
   try {
     // Whoever opens one later finds the folder as it would be made then.
@@ -89,13 +101,14 @@ export async function closeWaysOut(runtimeFolder: string): Promise<readonly stri
   }
   const closed = [terminals, "/tmp/.X11-unix", SOCKETS].filter((path) => existsSync(path));
   const back = [...CONTAINERS, ...KEYS].filter((path) => existsSync(path));
-  const words = [
+  const closing = [
+    ...APART,
     ...closed.flatMap((path) => ["--perms", "0700", "--tmpfs", path]),
     ...back.flatMap((path) => ["--bind", path, path]),
   ];
-  if (!existsSync(BUS)) return words;
-  if (!existsSync(BUS_FILTER)) return [...words, "--bind", BUS, BUS];
+  if (!existsSync(BUS)) return closing;
+  if (!existsSync(BUS_FILTER)) return [...closing, "--bind", BUS, BUS];
   const socket = join(runtimeFolder, "run/bus");
   filter ??= startFilter(socket);
-  return (await filter) && [...words, "--bind", socket, BUS];
+  return (await filter) && [...closing, "--bind", socket, BUS];
 }

@@ -3,6 +3,7 @@ import { z } from "zod";
 import { type AiApp, absenceOf } from "./apps";
 import { type ProgramEnd, runToEnd } from "./child";
 import { appEnvironment, type Environment, findCommand } from "./environment";
+import { within } from "./fence";
 
 const PROBE_TIMEOUT_MS = 15_000;
 
@@ -31,10 +32,19 @@ const ABSENT: Probe = {
   diagnostic: null,
 };
 
-export async function probeApp(app: AiApp, environment: Environment): Promise<Probe> {
+/** Whatever bears the app's name answers here, in the fence that is given. */
+export async function probeApp(
+  app: AiApp,
+  environment: Environment,
+  fence: readonly string[] = [],
+): Promise<Probe> {
   const path = findCommand(app.command, environment);
   if (path === null) return ABSENT;
   const options = { env: appEnvironment(environment), cwd: tmpdir(), timeoutMs: PROBE_TIMEOUT_MS };
+  const run = (path: string, args: readonly string[]) => {
+    const command = within(fence, { path, args });
+    return runToEnd(command.path, command.args, options);
+  };
   const [speaker, ...args] = app.speaks;
   const speakerPath = findCommand(speaker, environment);
   const canSpeak = speakerPath !== null;
@@ -42,16 +52,20 @@ export async function probeApp(app: AiApp, environment: Environment): Promise<Pr
   async function isSignedIn(path: string): Promise<boolean | null> {
     if (app.signedIn === "works without") return true;
     if (app.signedIn !== "lets in") {
-      const status = await runToEnd(path, app.signedIn, options);
+      const status = await run(path, app.signedIn);
       return status && status.code === 0;
     }
     if (!canSpeak) return null;
     // The protocol takes long to load, and most apps are asked without it.
     const { letsIn } = await import("./protocol");
-    return letsIn({ path: speakerPath, args, env: options.env }, options.cwd, PROBE_TIMEOUT_MS);
+    return letsIn(
+      within(fence, { path: speakerPath, args, env: options.env }),
+      options.cwd,
+      PROBE_TIMEOUT_MS,
+    );
   }
 
-  const [version, signedIn] = await Promise.all([runToEnd(path, ["--version"], options), isSignedIn(path)]);
+  const [version, signedIn] = await Promise.all([run(path, ["--version"]), isSignedIn(path)]);
   const isHealthy = version?.code === 0;
   return {
     path,

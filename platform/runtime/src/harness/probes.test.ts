@@ -24,7 +24,10 @@ function startRun() {
   });
   const told: Notice[] = [];
   notices.subscribe((notice) => void told.push(notice));
-  const probes = createProbes({ database, notices }, { PATH: `${folder}:/usr/bin:/bin`, HOME: folder });
+  const probes = createProbes(
+    { database, notices, fenceForLooks: async () => [] },
+    { PATH: `${folder}:/usr/bin:/bin`, HOME: folder },
+  );
   return { database, probes, told, end: () => database.close() };
 }
 

@@ -16,7 +16,7 @@ interface Probes {
 }
 
 export function createProbes(
-  { database, notices }: Pick<RuntimeContext, "database" | "notices">,
+  { database, notices, fenceForLooks }: Pick<RuntimeContext, "database" | "notices" | "fenceForLooks">,
   environment: Environment,
 ): Probes {
   const asked = new Map<EngineId, Promise<Probe>>();
@@ -34,7 +34,7 @@ export function createProbes(
   );
 
   async function askAnew(id: EngineId): Promise<Probe> {
-    const probe = await probeApp(AI_APPS[id], environment);
+    const probe = await probeApp(AI_APPS[id], environment, await fenceForLooks());
     answered.add(id);
     const text = JSON.stringify(probe);
     // The Runtime may have stopped meanwhile.

@@ -62,6 +62,7 @@ it.each(["claude", "codex", "copilot", "opencode"] as const)("understands %s", a
     conversation: null,
     variables: {},
     gate: null,
+    fence: [],
     tools: { url: "http://127.0.0.1:1/mcp", token: "" },
     connectors: [{ id: "c", name: "Greeter", way: { type: "stdio", command: "greeter", args: [], env: {} } }],
   };

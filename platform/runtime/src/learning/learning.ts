@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@mivo/node/replace-file";
 import {
@@ -20,7 +20,7 @@ import { parseJson } from "@mivo/shared/values/json";
 import type { Notice, RuntimeContext } from "../context";
 import { skillTitle } from "../coworkers/skill-folders";
 import { reconcileTasks } from "../coworkers/trained-tasks";
-import { isRealFolder, leadsNowhere, makeCoworkerFolder } from "../folders/own-folders";
+import { isRealFolder, makeCoworkerFolder, readOwnText } from "../folders/own-folders";
 import { obstacleFor } from "../limits/limits-fence";
 import { errorText } from "../runtime/log";
 import { untilTurnEnds } from "../sessions/ask-once";
@@ -328,14 +328,7 @@ const isList = (text: string | null): boolean =>
   text === null ||
   Array.isArray((parseJson(text) as { readonly changes?: unknown } | null | undefined)?.changes);
 
-function readLearned(folder: string): string | null {
-  try {
-    return readFileSync(join(folder, LEARNED_FILE), "utf8");
-  } catch (error) {
-    if (leadsNowhere(error)) return null;
-    throw error;
-  }
-}
+const readLearned = (folder: string) => readOwnText(folder, LEARNED_FILE);
 
 const writeLearned = (folder: string, text: string) =>
   replaceFileSync(join(folder, LEARNED_FILE), text, { mode: 0o600 });

@@ -36,8 +36,13 @@ export function createBindingLimits({ records, notices }: Pick<RuntimeContext, "
     return inTellingOrder([...records.all(LIMITS, { coworker_id }), ...ofProject].map(requireReadable));
   }
 
-  const bindingIn = (place: WorkPlace): readonly BindingLimit[] =>
-    of(place).map(({ id, value: { text, mode = "enforced", policy } }) => ({ id, text, mode, policy }));
+  const bound = ({ id, value: { text, mode = "enforced", policy } }: StoredLimit): BindingLimit => ({
+    id,
+    text,
+    mode,
+    policy,
+  });
+  const bindingIn = (place: WorkPlace): readonly BindingLimit[] => of(place).map(bound);
 
   /** Why the limits cannot hold for any AI app, in words that callers know; null where they can. */
   function obstacleIn(place: WorkPlace): string | null {
@@ -71,6 +76,8 @@ export function createBindingLimits({ records, notices }: Pick<RuntimeContext, "
 
   return {
     of,
+    /** Those of all coworkers and projects. */
+    all: (): readonly BindingLimit[] => [...records.all(LIMITS, {})].map(requireReadable).map(bound),
     bindingIn,
     obstacleIn,
     canReadUnasked,

@@ -1,11 +1,12 @@
+import { tmpdir } from "node:os";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { RuntimeContext } from "../context";
 import { AI_APPS } from "../harness/apps";
-import { type Fence, makeFence, NO_FENCE } from "../harness/fence";
+import { type Fence, makeFence, makeFenceForLooks, NO_FENCE } from "../harness/fence";
 import { type FencedFolder, foldersToFence } from "../permissions/fenced-folders";
 import type { WorkPlace } from "./binding-limits";
 
-type Context = Pick<RuntimeContext, "limits" | "directory" | "environment" | "log">;
+type Context = Pick<RuntimeContext, "limits" | "directory" | "ownFolder" | "environment" | "log">;
 
 export const READS_UNASKED = "The AI app reads files without asking";
 
@@ -22,13 +23,27 @@ export function planFence(
   return { folders: place ? foldersToFence(limits.bindingIn(place), needs) : [] };
 }
 
-export async function fenceOf(
-  { directory: runtimeFolder, environment, log }: Context,
-  plan: FencePlan,
-): Promise<Fence> {
-  const missing = (reason: string) =>
-    log("warn", "AI apps run without a fence here, so more is asked", { reason });
-  return plan ? makeFence({ ...plan, runtimeFolder, environment, missing }) : NO_FENCE;
+/** What each fence here is made with. */
+const surroundings = ({ directory: runtimeFolder, ownFolder, environment, log }: Context) => ({
+  runtimeFolder,
+  ownFolder,
+  environment,
+  missing: (reason: string) => log("warn", "AI apps run without a fence here, so more is asked", { reason }),
+});
+
+export const fenceOf = async (context: Context, plan: FencePlan): Promise<Fence> =>
+  plan ? makeFence({ ...plan, ...surroundings(context) }) : NO_FENCE;
+
+/** Keeps all that any limit is about from a program that works for nobody. */
+export async function fenceForLooks(
+  context: Context & Pick<RuntimeContext, "workFolders">,
+): Promise<readonly string[]> {
+  const { limits, directory: runtimeFolder, environment, workFolders } = context;
+  if (!limits.exist()) return [];
+  const folders = [tmpdir(), ...workFolders.chosen()].flatMap((cwd) =>
+    foldersToFence(limits.all(), { cwd, runtimeFolder, environment }),
+  );
+  return makeFenceForLooks({ folders, ...surroundings(context) });
 }
 
 /** Why the limits could not hold for an AI app that starts in a folder, in words that callers know; null where they would. */

@@ -320,9 +320,12 @@ it.skipIf(!canHold)("lets scripts run unasked that find no way into a folder", a
   }
   writeFileSync(
     join(work, "try.sh"),
-    "cat plans/plan.txt; echo other > plans/plan.txt; rm -r plans; echo x > made.txt",
+    `cat plans/plan.txt; echo other > plans/plan.txt; rm -r plans; echo x > made.txt; kill -0 ${process.pid} && echo reached`,
   );
-  expect(JSON.stringify(await chat.say("run sh try.sh"))).toContain("as agreed");
+  const said = JSON.stringify(await chat.say("run sh try.sh"));
+  expect(said).toContain("as agreed");
+  // A signal opens the debugger of any Node program.
+  expect(said).not.toContain("reached");
   expect(readFileSync(join(work, "plans/plan.txt"), "utf8")).toBe("as agreed");
   expect(existsSync(join(work, "made.txt"))).toBe(true);
   expect(readFileSync(join(work, "secret/key.txt"), "utf8")).toMatch(KEY);

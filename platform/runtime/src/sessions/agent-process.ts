@@ -102,8 +102,8 @@ export function createAgentProcess(id: string, { context, store, record, row, li
         url: endpoint.gate,
         folder: join(context.directory, "hooks"),
         keepsOffWeb: limits.keepsOffWeb,
-        fence: fence.command,
       },
+      fence: fence.command,
       variables: {
         ...temporaryVariables(temporary),
         ...(chat?.project_id && (await context.projectSecrets.variables(chat.project_id))),

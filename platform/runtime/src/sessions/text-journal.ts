@@ -47,8 +47,11 @@ export function readTextJournals(directory: string): ReadonlyMap<string, readonl
   const texts = new Map<string, UnfinishedText[]>();
   let names: string[] = [];
   try {
-    names = readdirSync(folderIn(directory)).sort();
+    // A link would show the coworker what it leads to.
+    const entries = readdirSync(folderIn(directory), { withFileTypes: true });
+    names = entries.filter((entry) => entry.isFile()).map(({ name }) => name);
   } catch {}
+  names.sort();
   for (const name of names) {
     const [session = "", message_id = ""] = name.split(".");
     const text = readFileSync(join(folderIn(directory), name), "utf16le");
