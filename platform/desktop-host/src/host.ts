@@ -1,5 +1,4 @@
 import { spawn } from "node:child_process";
-import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { DesktopHost } from "../../../src/main/host";
 import { type Browser, openBrowser } from "./browser/browser";
@@ -206,7 +205,6 @@ export async function createHost(options: HostOptions, program: string): Promise
     },
     async launch() {
       if (app.hasEnded()) return;
-      const isFirstStart = mkdirSync(profile(), { recursive: true }) !== undefined;
       starting = openBrowser({
         program,
         profile: profile(),
@@ -215,8 +213,6 @@ export async function createHost(options: HostOptions, program: string): Promise
         switches: [
           // The addresses of the application's own schemes never leave the computer.
           `--host-resolver-rules=${scheme.hosts().map((end) => `MAP *${end} ~NOTFOUND`)}`,
-          // Chromium opens the window where it was last; the first time it fills the screen, as the application's will.
-          ...(isFirstStart ? ["--start-maximized"] : []),
           ...app.switches,
         ],
         // Until it has come, Chromium names the window after what stands before the question mark.

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { rmSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { StartError } from "../start-error";
@@ -32,6 +32,19 @@ const CLOSE_LIMIT_MS = 3000;
 const PROFILE_NAME = "Default";
 /** The application has none, and one that somebody else left here would answer for its page. */
 const SERVICE_WORKERS = join(PROFILE_NAME, "Service Worker");
+
+/**
+ * Chromium opens the window where it was last; the first time it is to fill the screen. The switch for that would have
+ * each dialog fill it too.
+ */
+function fillScreenFirst({ profile, firstPage }: ChromiumOptions): void {
+  const settings = join(profile, PROFILE_NAME, "Preferences");
+  if (existsSync(settings)) return;
+  const place = { maximized: true, left: 0, top: 0, right: 1280, bottom: 800 };
+  const app_window_placement = { [`_${new URL(firstPage).pathname}`]: place };
+  mkdirSync(join(profile, PROFILE_NAME), { recursive: true });
+  writeFileSync(settings, JSON.stringify({ browser: { app_window_placement } }));
+}
 
 /** A browser that is only a window: no first-run pages, nothing fetched or sent on its own. */
 function switches(options: ChromiumOptions): string[] {
@@ -80,6 +93,7 @@ export async function launchChromium(
   prepare: (connection: Connection) => void,
 ): Promise<Chromium> {
   rmSync(join(options.profile, SERVICE_WORKERS), { recursive: true, force: true });
+  fillScreenFirst(options);
   const child = spawn(options.program, switches(options), {
     // Its own group: Ctrl+C in the terminal reaches only the host, which then closes it in order.
     detached: process.platform !== "win32",
