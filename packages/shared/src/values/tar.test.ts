@@ -14,3 +14,12 @@ it("packs long paths, and unpacks no links", () => {
   expect(() => unpackTar(archive)).toThrow("no plain file");
   expect(fitsTar(`${"x".repeat(200)}/file.md`)).toBe(false);
 });
+
+it.each(["-0000001000", "77777777777", "0x000000010", ""])(
+  "refuses a file that says to have %j bytes",
+  (size) => {
+    const archive = packTar([{ path: "a", content }]);
+    archive.set(new TextEncoder().encode(size.padEnd(12, "\0")), 124);
+    expect(() => unpackTar(archive)).toThrow("no tar archive");
+  },
+);
