@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import type { Chat } from "@mivo/shared/records/chat";
+import type { Thread } from "@mivo/shared/records/thread";
 import type { ContinuationStart } from "@mivo/shared/runtime/protocol/continuation-start";
 import type { ContinuationStatus } from "@mivo/shared/runtime/protocol/continuation-status";
 import type { HistoryPage } from "@mivo/shared/runtime/protocol/tools/continuation";
@@ -273,6 +274,54 @@ it("goes on with a move after the Runtime was restarted", async () => {
     expect((await eventsOf(String(target_session_id)))[0]).toMatchObject({ payload: { text: "wait" } }),
   );
   expect((await chatOf(id)).active_session_id).toBe(target_session_id);
+});
+
+it("moves a personal chat to a project without the coworker's other personal chats", async () => {
+  const owner = { version: 1, organization_id: "org", user_id: "ada" };
+  const put = (collection: string, id: string, value: object) =>
+    call("records_put", { collection, id, value });
+  const groupOf = async (id: string) => (await call("status", { session_id: id })).group_id;
+  const [id, other] = [await begin("say one"), await begin("say a secret")];
+  const personal = await groupOf(id);
+  const joinPersonal = (session: string) =>
+    daemon.context.database.prepare("UPDATE sessions SET group_id = ? WHERE id = ?").run(personal, session);
+  joinPersonal(other);
+  await put("coworkers", "ada", {
+    ...owner,
+    name: "Ada",
+    engine: null,
+    model: null,
+    personal_group_id: personal,
+  });
+  const folder = join(home, "garden");
+  mkdirSync(folder);
+  daemon.context.workFolders.choose(folder);
+  const [project_id, thread_id, move_card_key] = [randomUUID(), randomUUID(), "card"];
+  await put("projects", project_id, { ...owner, name: "Garden", folder, group_id: null });
+  const given = startOf(id, "claude", { destination_folder: folder });
+  const { session_id, request_id } = given;
+  const card = { card_key: move_card_key, source_session_id: id, project_id, folder, request_id, thread_id };
+  await put("chats", id, {
+    ...(await chatOf(id)),
+    onboarding_moves: { [move_card_key]: card },
+    pending_continuation: { session_id, request_id, move_card_key, start: { ...given, action: "start" } },
+  });
+  await call("continue_session", { action: "start", ...given });
+  const target = String((await untilPhase(given, "complete")).target_session_id);
+  const thread = async () =>
+    ((await call("records_get", { collection: "threads", id: thread_id })) as { value: Thread }).value;
+  expect((await thread()).group_id).toBe(await groupOf(target));
+  expect(await groupOf(target)).not.toBe(personal);
+  expect(await groupOf(other)).toBe(personal);
+
+  // As earlier versions left it.
+  joinPersonal(target);
+  await put("threads", thread_id, { ...(await thread()), group_id: personal });
+  await daemon.stop();
+  await start();
+  expect((await thread()).group_id).toBe(await groupOf(target));
+  expect(await groupOf(target)).not.toBe(personal);
+  expect(await groupOf(other)).toBe(personal);
 });
 
 it("hands the work to the real OpenCode and back", async () => {

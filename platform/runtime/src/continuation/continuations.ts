@@ -14,7 +14,7 @@ import { passInstructions } from "../sessions/conversation-context";
 import type { Outgoing } from "../sessions/outbox";
 import { requireFolders, requireMode } from "../sessions/requirements";
 import { createSessionStore } from "../sessions/store";
-import { inDestination } from "./destination";
+import { groupAt, inDestination, separateThreadGroups } from "./destination";
 import { during, failedFor, failureOf, MoveFailure } from "./failure";
 import { handOffPrompt, writeHandOff } from "./hand-off";
 import { type HistoryRequest, readHistory } from "./history";
@@ -187,11 +187,12 @@ export function createContinuations(context: RuntimeContext): Continuations {
     async function prepareTarget(): Promise<void> {
       const selected = moves.find(key)?.status.selected;
       const { group_id, isolation, writable_dirs, ask_paths } = source as NonNullable<typeof source>;
+      const chat = findChat(key.session_id)?.chat;
       await context.sessions
         .spawn({
           scratch_chat_id: target,
           cwd,
-          group_id,
+          group_id: chat && groupAt(context, chat, start.destination_folder, group_id),
           isolation,
           mode: start.mode,
           deliver: "push",
@@ -250,7 +251,7 @@ export function createContinuations(context: RuntimeContext): Continuations {
       const { id, chat } = found;
       const { session_ids } = chat;
       putChat(id, {
-        ...inDestination(context, chat, moves.find(key)?.start.destination_folder),
+        ...inDestination(context, chat, moves.find(key)?.start.destination_folder, target),
         active_session_id: target,
         session_ids: [...session_ids, target],
         pending_continuation: null,
@@ -353,6 +354,7 @@ export function createContinuations(context: RuntimeContext): Continuations {
 
   return {
     start() {
+      separateThreadGroups(context);
       for (const { status } of moves.unfinished()) {
         endSession(status.phase_session_ids.target);
         record(status, () => moves.beginAgain(status));

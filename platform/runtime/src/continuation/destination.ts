@@ -1,33 +1,57 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
+import { cutSessionTitle, newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { RuntimeContext } from "../context";
 import { leadIfNobodyDoes } from "../coworkers/start-chat";
 
-/** The chat as it goes on in another folder: the one of a project that was set up from it, or any other. */
-export function inDestination(context: RuntimeContext, chat: Chat, destination: string | undefined): Chat {
+type Destination = string | undefined;
+
+/** The thread in which the chat goes on, where the folder is that of a project that was set up from it. */
+function threadAt({ records }: RuntimeContext, chat: Chat, destination: Destination) {
+  const move = chat.onboarding_moves?.[chat.pending_continuation?.move_card_key ?? ""];
+  const project = records.read("projects", move?.project_id ?? "")?.value;
+  return destination !== undefined && project?.folder === destination ? move : undefined;
+}
+
+/** The group of the session in which the chat goes on; undefined for one of its own, as each thread has it. */
+export function groupAt(context: RuntimeContext, chat: Chat, destination: Destination, current: string) {
+  const move = threadAt(context, chat, destination);
+  if (!move || move.thread_id === chat.thread_id) return current;
+  return context.records.read("threads", move.thread_id)?.value?.group_id;
+}
+
+/** The chat as it goes on in another folder, with the session that is ready there. */
+export function inDestination(
+  context: RuntimeContext,
+  chat: Chat,
+  destination: Destination,
+  sessionId: string,
+): Chat {
   if (destination === undefined) return chat;
-  const { folder, pending_continuation: pending, onboarding_moves: moves, ...rest } = chat;
-  const move = moves?.[pending?.move_card_key ?? ""];
-  const project = context.records.read("projects", move?.project_id ?? "")?.value;
-  if (!move || project?.folder !== destination)
-    return folder === undefined ? chat : { ...chat, folder: destination };
+  const { folder, ...rest } = chat;
+  const move = threadAt(context, chat, destination);
+  if (!move) return folder === undefined ? chat : { ...chat, folder: destination };
   const { project_id, thread_id } = move;
-  beginThread(context, chat, project_id, thread_id);
+  beginThread(context, chat, { project_id, thread_id, sessionId });
   leadIfNobodyDoes(context, project_id, chat.coworker_id);
   if (chat.thread_id !== thread_id) leaveThread(context, chat.thread_id);
-  return { ...rest, pending_continuation: pending, onboarding_moves: moves, project_id, thread_id };
+  return { ...rest, project_id, thread_id };
+}
+
+interface NewThread {
+  readonly project_id: string;
+  readonly thread_id: string;
+  readonly sessionId: string;
 }
 
 function beginThread(
   { records, sessions }: RuntimeContext,
   chat: Chat,
-  project_id: string,
-  id: string,
+  { project_id, thread_id, sessionId }: NewThread,
 ): void {
-  const group_id = sessions.status(chat.active_session_id)?.group_id;
-  if (!group_id || records.get("threads", id)) return;
+  const group_id = sessions.status(sessionId)?.group_id;
+  if (!group_id || records.get("threads", thread_id)) return;
   const { organization_id, user_id, coworker_id: lead_coworker_id, title, archived } = chat;
-  records.write("threads", id, {
+  records.write("threads", thread_id, {
     version: 1,
     organization_id,
     user_id,
@@ -50,4 +74,36 @@ function leaveThread({ database, records }: RuntimeContext, id: string | null): 
     )
     .all(id);
   if (chats.length < 2) records.remove("threads", id);
+}
+
+/**
+ * A personal chat that moved to a project used to take the group of all its coworker's personal chats with it, and the
+ * thread showed them. Such a thread gets a group of its own, with the sessions of its chats.
+ */
+export function separateThreadGroups({ database, records, now }: RuntimeContext): void {
+  const shared = database
+    .prepare<[], string>(
+      `SELECT DISTINCT thread.id FROM app_records AS thread
+       JOIN app_records AS coworker ON coworker.collection = 'coworkers'
+         AND coworker.value_json ->> '$.personal_group_id' = thread.value_json ->> '$.group_id'
+       WHERE thread.collection = 'threads'`,
+    )
+    .pluck()
+    .all();
+  const joinSessions = database.prepare<[string, string]>(
+    `WITH RECURSIVE own (id) AS (
+       SELECT session.value FROM app_records AS chat, json_each(chat.value_json, '$.session_ids') AS session
+       WHERE chat.collection = 'chats' AND chat.value_json ->> '$.thread_id' = ?
+       UNION SELECT helper.id FROM sessions AS helper JOIN own ON helper.parent_session_id = own.id
+     )
+     UPDATE sessions SET group_id = ? WHERE id IN (SELECT id FROM own)`,
+  );
+  for (const id of shared) {
+    const group_id = `grp_${newUuidV7(now())}`;
+    database.transaction(() => {
+      database.prepare("INSERT INTO groups (id) VALUES (?)").run(group_id);
+      joinSessions.run(id, group_id);
+      records.change("threads", id, (thread) => ({ ...thread, group_id }));
+    })();
+  }
 }
