@@ -54,7 +54,8 @@ it("leads to what another teammate asks in the thread", async () => {
   await page.keyboard.press("Enter");
   await page.keyboard.insertText("\nrun echo fine");
   await page.keyboard.press("Enter");
-  const bobs = page.getByRole("navigation").getByRole("link", { name: "@Bob" });
+  const row = page.getByRole("listitem").filter({ has: page.getByRole("link", { name: "write plan.md" }) });
+  const bobs = row.getByRole("link", { name: "Bob" });
   await bobs.click();
   await button("Approve").click();
   await thread.click();

@@ -56,7 +56,7 @@ it("counts each thing that waits once, wherever its chat is listed", () => {
       "Web site",
       3,
       [
-        ["Thread t-plan", 1, ["Chat 03", 1]],
+        ["Thread t-plan", 1, ["Bob", 1]],
         ["Chat 05", 1],
       ],
     ],

@@ -106,6 +106,12 @@ const newChatRow = (chat: ChatTreeRow, agent: string): SidebarRow => ({
   others: NO_ROWS,
 });
 
+/** A teammate's chat in a thread. They often begin with the same message, so the teammate's name tells them apart. */
+const teammateRow = (chat: ChatTreeRow, agent: string): SidebarRow => ({
+  ...chatRow(chat, agent),
+  title: agent,
+});
+
 type NamedChat = readonly [chat: ChatTreeRow, agent: string];
 const NO_CHATS: readonly NamedChat[] = [];
 const NO_HELPERS: readonly HelperTask[] = [];
@@ -129,7 +135,7 @@ function threadRow(thread: ThreadRow, chats: readonly NamedChat[]): SidebarRow {
     agent: thread.lead.name,
     helpers,
     historySessions: historySessions(helpers, chat?.runningSessionId ?? null, unreadSessionIds),
-    others: others.length === 0 ? NO_ROWS : others.map(([each, agent]) => chatRow(each, agent)),
+    others: others.length === 0 ? NO_ROWS : others.map(([each, agent]) => teammateRow(each, agent)),
   };
 }
 
