@@ -30,11 +30,15 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-it("starts one chat in the project for a message, with its limits, and has the first coworker lead", async () => {
+it("starts one chat in the project for a message, with its limits, and has the first coworker lead whom it was for", async () => {
   const client = currentRuntime();
   const [ada] = getCoworkers();
   if (!client || !ada) throw new Error("The stores are not ready");
   const request = { prompt: "say hello", key: crypto.randomUUID(), engine: null, model: null };
+  const task = { ...request, prompt: "say count", key: crypto.randomUUID(), taskId: "count" };
+  expect(await createProjectChatStarter("site", () => ada).run(client, task)).toMatchObject({ ok: true });
+  expect(getProjects()[0]?.value.lead_coworker_id).toBeUndefined();
+
   // The second one has forgotten the first, as after a reload.
   const start = () => createProjectChatStarter("site", () => ada).run(client, request);
   const first = await start();

@@ -12,9 +12,13 @@ import { getChats, getProjects, subscribeChats } from "../stores/records";
 /** How long a message that set out before the page was loaded may take to become a chat. */
 const START_WAIT_MS = 60_000;
 
-/** Whoever is first to work in a project leads it. */
-const ensureLead = async ({ id, value }: Row<"projects">, coworkerId: string): Promise<boolean> =>
-  value.lead_coworker_id !== undefined || leadIfNobodyDoes(id, coworkerId);
+/** Whoever the person first turns to in a project leads it, but nobody who only runs a task there. */
+const ensureLead = async (
+  { id, value }: Row<"projects">,
+  coworkerId: string,
+  { taskId }: StartRequest,
+): Promise<boolean> =>
+  value.lead_coworker_id !== undefined || taskId !== undefined || leadIfNobodyDoes(id, coworkerId);
 
 /** Starts chats with a coworker in the folder of a project. A message has one chat, however often it is tried. */
 export function createProjectChatStarter(
@@ -27,7 +31,7 @@ export function createProjectChatStarter(
   return {
     async run(client, request: StartRequest) {
       const project = findProject();
-      if (!project || !(await ensureLead(project, getCoworker().id)))
+      if (!project || !(await ensureLead(project, getCoworker().id, request)))
         return { ok: false, kind: "data", beforeStart: true };
       const key = (request.key ?? crypto.randomUUID()).toLowerCase();
       const planner = planners.get(key) ?? createThreadStartPlanner(findProject, getCoworker);
