@@ -37,6 +37,7 @@ beforeAll(async () => {
     ["Ada", "claude"],
     ["Bo", "codex"],
     ["Cy", "nowhere"],
+    ["Di", "codex"],
   ] as const)
     await vi.waitFor(async () =>
       expect(await saveRecord("coworkers", name, coworker(name, engine))).toBe(true),
@@ -104,6 +105,12 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   // Sent again after a reload, it tells the same.
   expect(threadContextFromText(thanks ?? "")).toEqual({ message: thanks, keys: [] });
   expect(threadContextFromText("say bye")).toBeUndefined();
+
+  // The second one waits while the first is on its way.
+  const toDi = (words: string) => controller.deliver(writeMessage(chatId, words, { mentions: ["Di"] }));
+  expect(await Promise.all([toDi("say one"), toDi("say two")])).toEqual([{ ok: true }, { ok: true }]);
+  focusChat(chatOf("Di"));
+  await vi.waitFor(() => expect(toldTo("Di")).toEqual(["say one", "say two"]));
 
   const limit = { coworker_id: null, project_id: projectId, text: "Never delete files" } as const;
   expect(await addHardLimit("files", { ...limit, mode: "enforced" })).toBeNull();
