@@ -108,10 +108,15 @@ export function ensureTestSpeech() {
   ensureForTests(isThere, ["flite", "espeak-ng", "pocketsphinx", "pocketsphinx-en-us"]);
 }
 
-/** Everything that `npm start` and `npm test` need before they begin. */
-export async function setUp() {
+/** What every command needs before it can build anything. */
+export function prepare() {
   checkNode();
   installPackages();
+}
+
+/** Everything that `npm start` and `npm test` need before they begin. */
+export async function setUp() {
+  prepare();
   const { buildChanged } = await import("./build.mjs");
   try {
     await buildChanged();

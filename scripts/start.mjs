@@ -18,7 +18,8 @@ const services = `http://127.0.0.1:${servicesPort}`;
 
 // Every start brings the online services along. One of them answers for all; when it ends, the next takes over.
 // They end with this process, and not by Ctrl+C: Mivo has a last word for them when it quits.
-run("services/services.js", ["--port", servicesPort, "--folder", state("services")], {
+const served = ["--folder", state("services"), "--releases", join(root, "release")];
+run("services/services.js", ["--port", servicesPort, ...served], {
   detached: true,
   windowsHide: true,
   stdio: ["ignore", "inherit", "inherit", "ipc"],

@@ -29,6 +29,8 @@ const checks =
         await run("node", ["scripts/borders.mjs"]),
         await run(bin("tsc"), ["-b"]),
       ];
+// Changes the computer, so that nobody but CI asks for it.
+if (process.env.MIVO_TRY_PACKAGE) checks.push(await run("node", ["scripts/try-package.mjs"]));
 
 mkdirSync(join(root, ".cache"), { recursive: true });
 rmSync(results, { force: true });

@@ -19,6 +19,8 @@ interface ServicesOptions {
   readonly port?: number;
   /** Keeps people signed in over a restart, and what was received readable. */
   readonly folder?: string;
+  /** Packages of Mivo that were made on this computer, to be given out as updates. */
+  readonly releases?: string;
   /** The API address that applications name when they ask for tokens; the services' own without one. */
   readonly apiOrigin?: string;
   /** Shows the code of an e-mail to whoever tries Mivo. */
@@ -32,6 +34,7 @@ const printMail = (email: string, code: string) =>
 export async function startServices({
   port = 0,
   folder,
+  releases,
   apiOrigin,
   sendMail = printMail,
 }: ServicesOptions = {}) {
@@ -44,7 +47,7 @@ export async function startServices({
 
   const state = openState(folder);
   const reports = createReportIntake(folder);
-  const updates = createUpdateFeed();
+  const updates = createUpdateFeed(releases);
   const control = createControl(state, reports.received);
   const signIn = await createSignIn({
     origin,

@@ -8,6 +8,7 @@ const { values } = parseArgs({
   options: {
     port: { type: "string", default: "0" },
     folder: { type: "string" },
+    releases: { type: "string" },
     "api-origin": { type: "string" },
   },
 });
@@ -24,7 +25,8 @@ if (!(await answers())) {
 
 async function answers(): Promise<boolean> {
   try {
-    await startServices({ port, folder: values.folder, apiOrigin: values["api-origin"] });
+    const { folder, releases, "api-origin": apiOrigin } = values;
+    await startServices({ port, folder, releases, apiOrigin });
     return true;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
