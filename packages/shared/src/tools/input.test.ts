@@ -14,7 +14,11 @@ const cases: readonly [input: string, cut: boolean, ...fields: [string, ToolInpu
   [String.raw`{"a":"one\u00…`, true, ["a", text("one")]],
   ['{"a":{"b":["}"]},"c":true}', false, ["a", other('{"b":["}"]}')], ["c", other("true")]],
   ['{"a":{"b":"}', true, ["a", other('{"b":"}')]],
-  ['{"a":["x",1,{"b":["no"]},null,"y"]}', false, ["a", list("x", "y")]],
+  [
+    '{"a":["x",1,{"b":["no"]},null,"y"]}',
+    false,
+    ["a", { kind: "list", items: ["x", "y"], source: '["x",1,{"b":["no"]},null,"y"]' }],
+  ],
   ['{"a":["x","y…', true, ["a", list("x", "y")]],
   ['{"a":["x"}', true, ["a", list("x")]],
   ['{"a":"x","b', true, ["a", text("x")]],

@@ -3,8 +3,8 @@
 
 export type ToolInputValue =
   | { readonly kind: "text"; readonly text: string }
-  /** Only the texts of a JSON list. */
-  | { readonly kind: "list"; readonly items: readonly string[] }
+  /** Only the texts of a JSON list; its source too, where it holds anything else. */
+  | { readonly kind: "list"; readonly items: readonly string[]; readonly source?: string }
   /** The source of any other value. */
   | { readonly kind: "other"; readonly text: string };
 
@@ -60,7 +60,8 @@ function readJsonValue(cursor: JsonCursor): Read<ToolInputValue> {
     }
     case "[": {
       const { value, closed } = readJsonList(cursor);
-      return { value: { kind: "list", items: value }, closed };
+      const source = value.isPlain ? {} : { source: cursor.source.slice(start, cursor.index) };
+      return { value: { kind: "list", items: value.items, ...source }, closed };
     }
     case "{": {
       const closed = skipJsonNested(cursor);
@@ -115,32 +116,38 @@ function codeUnit(digits: string): string | undefined {
   return /^[0-9a-f]{4}$/i.test(digits) ? String.fromCharCode(Number.parseInt(digits, 16)) : undefined;
 }
 
-function readJsonList(cursor: JsonCursor): Read<readonly string[]> {
+function readJsonList(
+  cursor: JsonCursor,
+): Read<{ readonly items: readonly string[]; readonly isPlain: boolean }> {
   const items: string[] = [];
+  let isPlain = true;
+  const end = (closed: boolean) => ({ value: { items, isPlain }, closed });
   cursor.index += 1;
   for (;;) {
     skipSpace(cursor);
     switch (peek(cursor)) {
       case "":
       case "}":
-        return { value: items, closed: false };
+        return end(false);
       case "]":
         cursor.index += 1;
-        return { value: items, closed: true };
+        return end(true);
       case ",":
         cursor.index += 1;
         break;
       case '"': {
         const { value, closed } = readJsonString(cursor);
         items.push(value);
-        if (!closed) return { value: items, closed: false };
+        if (!closed) return end(false);
         break;
       }
       case "{":
       case "[":
-        if (!skipJsonNested(cursor)) return { value: items, closed: false };
+        isPlain = false;
+        if (!skipJsonNested(cursor)) return end(false);
         break;
       default:
+        isPlain = false;
         skipBareValue(cursor);
     }
   }

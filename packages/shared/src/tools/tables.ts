@@ -153,3 +153,6 @@ export const FILE_PATH_KEYS = ["file_path", "path", "filePath", "notebook_path"]
 
 /** All fields of a tool input that name files; the last two hold lists of paths. */
 export const FILE_INPUT_KEYS = [...FILE_PATH_KEYS, "files", "paths"] as const;
+
+/** The fields of a tool input that may hold the line or the words to run. The first that is there counts. */
+export const COMMAND_INPUT_KEYS = ["command", "cmd", "script", "input"] as const;

@@ -1,6 +1,9 @@
-/** All but line breaks, tabs and the joiners that make several pictures one. */
+/**
+ * All but line breaks, tabs and the joiners that make several pictures one; also letters that look like nothing, and
+ * what only some programs take for a line break.
+ */
 const HIDDEN =
-  /(?!(?<=\p{Extended_Pictographic}[\ufe0f\p{Emoji_Modifier}]?)\u200d\p{Extended_Pictographic})[^\P{C}\n\t]/gu;
+  /(?!(?<=\p{Extended_Pictographic}[\ufe0f\p{Emoji_Modifier}]?)\u200d\p{Extended_Pictographic})(?:[^\P{C}\n\t]|[\u115f\u1160\u2028\u2029\u2800\u3164\uffa0])/gu;
 
 /** Shows characters that would be invisible, or would turn around the text after them, by their numbers. */
 export const withHiddenShown = (text: string): string =>

@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { FILE_INPUT_KEYS, type ToolKind } from "@mivo/shared/tools/tables";
+import { COMMAND_INPUT_KEYS, FILE_INPUT_KEYS, type ToolKind } from "@mivo/shared/tools/tables";
 import { type Act, type Effects, hostOf, noEffects } from "./effects";
 import { pathFrom } from "./real-path";
 import { readPowerShell, readShellLine } from "./shell-line";
@@ -63,9 +63,9 @@ const runPowerShell: Read = ({ command }, cwd, environment, visited) =>
   typeof command === "string" ? readPowerShell(command, [cwd, ...visited], environment) : { isOpaque: true };
 
 const runLine: Read = (fields, cwd, environment, visited) => {
-  const { command, cmd, script, input, workdir } = fields;
+  const { workdir } = fields;
   const folder = typeof workdir === "string" ? pathFrom(cwd, workdir) : cwd;
-  const given = command ?? cmd ?? script ?? input;
+  const given = COMMAND_INPUT_KEYS.map((name) => fields[name]).find((value) => value != null);
   const powerShell = Array.isArray(given) ? powerShellLineIn(given) : null;
   if (powerShell !== null) return readPowerShell(powerShell, [folder, ...visited], environment);
   // Some apps hand over the words of the command one by one, with the shell before them.

@@ -1,17 +1,11 @@
+import { OF_THE_SHELL, ONLY_LOOKS } from "@mivo/shared/tools/shell-variables";
+
 /** Stands in a text for what only the shell works out: anything, or digits alone. */
 export const ANY = "\u0001";
 export const DIGITS = "\u0002";
 /** The name of a file, which is no option. */
 export const A_PATH = `./${ANY}`;
 export const isKnown = (text: string): boolean => !text.includes(ANY) && !text.includes(DIGITS);
-
-/** Names by which a shell comes to do something else, or to run something. */
-const OF_THE_SHELL =
-  /^(?:PATH|HOME|CDPATH|IFS|ENV|BASH\w*|SHELLOPTS|PROMPT\w*|R?PS\d|GLOB\w+|HIST\w+|FIGNORE|EXECIGNORE|COMP\w+|READLINE\w*|PWD|OLDPWD|DIRSTACK|FUNCNAME|MAIL\w*|TMOUT|ZDOTDIR|FPATH|INPUTRC|OPTIND|path|fpath|cdpath|fignore|histchars)$/;
-
-/** What programs are given under these names only says how they show things; lower case is a script's own. */
-const ONLY_LOOKS =
-  /^(?:LC_\w+|LANG|LANGUAGE|TZ|TERM|COLUMNS|LINES|CI|NO_COLOR|FORCE_COLOR|CLICOLOR\w*|NODE_ENV|DEBUG|(?!.*proxy)[a-z]\w*)$/;
 
 /** Some places run what a variable holds. */
 const CODE = /`|\$\(/;

@@ -1,18 +1,13 @@
 import { computerActivity, humanizeToolName, mcpActivity, toolKind } from "@mivo/shared/tools/classify";
-import { readToolInputFields, type ToolInputFields, type ToolInputValue } from "@mivo/shared/tools/input";
+import { readToolInputFields, type ToolInputFields } from "@mivo/shared/tools/input";
 import type { ComputerAction, McpAction, McpItem, ToolKind } from "@mivo/shared/tools/tables";
 import { withHiddenShown } from "@mivo/shared/values/hidden-characters";
-import {
-  cutAtField,
-  describeToolFacts,
-  firstTextField,
-  isPlainText,
-  type ToolFacts,
-  toolInputPaths,
-  websiteOf,
-} from "./facts";
+import { splitAtBlankLines } from "./blank-lines";
+import { readCommandInput } from "./command-input";
+import { describeToolFacts, type ToolFacts, toolInputPaths, websiteOf } from "./facts";
 import { filePlace, folderPlace, isShared, isWindowsPath, joinCwdPath, type Place } from "./file-places";
-import { commandBaseName, msysDrivePath } from "./shell/args";
+import { cutAtField, firstTextField, type InputEntry, inputEntries, isPlainText } from "./input-fields";
+import { msysDrivePath } from "./shell/args";
 import {
   type CommandAction,
   type CommandIntent,
@@ -66,13 +61,10 @@ export interface PlacedAction {
 export type AskPreview =
   | { readonly type: "text"; readonly text: string; readonly markdown: boolean; readonly cut: boolean }
   | { readonly type: "diff"; readonly lines: readonly DiffLine[]; readonly cut: boolean }
-  | {
-      readonly type: "fields";
-      readonly entries: readonly (readonly [name: string, value: string])[];
-      readonly cut: boolean;
-    }
+  | { readonly type: "fields"; readonly entries: readonly InputEntry[]; readonly cut: boolean }
   | { readonly type: "link"; readonly text: string }
-  | { readonly type: "command"; readonly text: string; readonly cut: boolean };
+  /** `whole`: all of it shows at once, in any window. */
+  | { readonly type: "command"; readonly text: string; readonly cut: boolean; readonly whole: boolean };
 
 export interface DiffLine {
   readonly sign: "-" | "+";
@@ -178,15 +170,9 @@ function textPreview(text: string | null, cut: boolean): AskPreview | null {
   return text === null ? null : { type: "text", text, markdown: false, cut };
 }
 
-function fieldsPreview({ fields, cut }: ToolInputFields): AskPreview | null {
-  const entries = fields
-    .map(([name, value]) => [name, valueText(value, ", ")] as const)
-    .filter(([, text]) => text !== "");
-  return entries.length === 0 ? null : { type: "fields", entries, cut };
-}
-
-function valueText(value: ToolInputValue, separator: string): string {
-  return value.kind === "list" ? value.items.join(separator) : value.text;
+function fieldsPreview(toolInput: ToolInputFields): AskPreview | null {
+  const entries = inputEntries(toolInput);
+  return entries.length === 0 ? null : { type: "fields", entries, cut: toolInput.cut };
 }
 
 export function describeFileEdit(
@@ -254,17 +240,23 @@ export function describeCommandAsk(
   folder: string,
   options: ToolAskOptions,
 ): ToolAsk {
-  const { command, powershell, cut } = commandOfInput(tool, toolInput, input);
-  if (command === "") return COUNT;
-  const workingFolder = firstTextField(toolInput, "workdir", "cwd");
-  const cwd = workingFolder === null ? folder : joinCwdPath(folder, workingFolder);
+  const { command, powershell, cut, entries, ...given } = readCommandInput(tool, toolInput, input);
+  if (command === "" && !entries) return COUNT;
+  const cwd = given.folder === null ? folder : joinCwdPath(folder, given.folder);
   const windows = isWindowsPath(folder, cwd);
   const result = classifyShellCommand(command, powershell, cwd);
   const place = (action: CommandAction) => placeAction(action, folder, windows, options.given);
   const base = place({ intent: "other", target: { kind: "folder", path: result.folder } });
-  const actions = result.actions.length === 0 ? [base] : result.actions.map(place);
-  const told = cleanDescription(options.description ?? "");
-  const description = told && !repeatsCommand(told, command) ? told : inputDescription(toolInput);
+  const understood = entries ? [] : result.actions.map(place);
+  const actions =
+    understood.length === 0 || (cut && !understood.includes(base)) ? [...understood, base] : understood;
+  const text = withHiddenShown(command);
+  const preview: AskPreview = entries
+    ? { type: "fields", entries, cut }
+    : { type: "command", text, cut, whole: !cut && showsAtOnce(text) };
+  // Whoever reads what a command is for has to see that it does nothing else.
+  const isInSight = preview.type === "command" && preview.whole;
+  const description = isInSight ? describedAs(command, toolInput, options) : null;
   const [change] = mostTellingFirst(actions.filter(({ intent }) => CHANGING_INTENTS.has(intent)));
   return {
     type: "runCommand",
@@ -273,65 +265,36 @@ export function describeCommandAsk(
     actions: mostTellingFirst(actions).slice(0, ASK_ACTION_LIMIT),
     more: actions.length > ASK_ACTION_LIMIT,
     also: description === null ? null : (change ?? null),
-    preview: { type: "command", text: withHiddenShown(command), cut },
+    preview,
   };
 }
 
-interface Command {
-  readonly command: string;
-  readonly powershell: boolean;
-  /** Only the beginning is known. */
-  readonly cut: boolean;
-}
+const LINES_AT_ONCE = 12;
+const CHARACTERS_AT_ONCE = 600;
 
-function commandOfInput(tool: string, toolInput: ToolInputFields, input: string): Command {
-  const powershell = tool === "PowerShell";
-  if (isPlainText(input)) {
-    const text = input.trim();
-    return { command: text.replace(/…$/, ""), powershell, cut: text.endsWith("…") };
-  }
-  const [name = "", value] = toolInput.fields.find(([name]) => name === "command" || name === "cmd") ?? [];
-  if (value === undefined) return { command: "", powershell, cut: false };
-  const wrapped = value.kind === "list" ? unwrapShellCall(value.items) : null;
-  return { command: valueText(value, " "), powershell, ...wrapped, cut: cutAtField(toolInput, name) };
-}
+const showsAtOnce = (command: string): boolean =>
+  command.length <= CHARACTERS_AT_ONCE &&
+  splitAtBlankLines(command).flatMap(({ text }) => text.split("\n")).length <= LINES_AT_ONCE;
 
-interface Shell {
-  readonly powershell: boolean;
-  readonly scriptFlags: readonly string[];
-}
-
-const POSIX_SHELL: Shell = { powershell: false, scriptFlags: ["-c", "-lc"] };
-const POWERSHELL: Shell = { powershell: true, scriptFlags: ["-command", "-noprofile -command"] };
-const SHELL_WRAPPERS: ReadonlyMap<string, Shell> = new Map([
-  ["sh", POSIX_SHELL],
-  ["bash", POSIX_SHELL],
-  ["zsh", POSIX_SHELL],
-  ["dash", POSIX_SHELL],
-  ["pwsh", POWERSHELL],
-  ["powershell", POWERSHELL],
-]);
-
-/** The script within a call such as ["bash", "-lc", "ls"]. */
-function unwrapShellCall(words: readonly string[]): Omit<Command, "cut"> | null {
-  const shell = SHELL_WRAPPERS.get(commandBaseName(words[0] ?? ""));
-  const command = words.at(-1);
-  const flags = words.slice(1, -1).join(" ").toLowerCase();
-  if (shell === undefined || command === undefined || !shell.scriptFlags.includes(flags)) return null;
-  return { command, powershell: shell.powershell };
-}
+/** What the AI app says that a command is for; null where it only says the command once more. */
+const describedAs = (command: string, toolInput: ToolInputFields, options: ToolAskOptions): string | null =>
+  [options.description, firstTextField(toolInput, "description")]
+    .map((description) => cleanDescription(description ?? ""))
+    .find((description) => description !== null && !repeatsCommand(description, command)) ?? null;
 
 function cleanDescription(description: string): string | null {
   return description.trim().replace(/\.$/, "") || null;
 }
 
-/** Some AI apps describe a command by the command itself, between backticks. */
-const repeatsCommand = (description: string, command: string): boolean =>
-  description.replace(/^`+|`+$/g, "").trim() === command.trim();
-
-function inputDescription(toolInput: ToolInputFields): string | null {
-  const description = cleanDescription(firstTextField(toolInput, "description") ?? "");
-  return description !== null && cutAtField(toolInput, "description") ? `${description}…` : description;
+/** Some AI apps describe a command by itself: between backticks, behind "Run", or only as far as there is room. */
+function repeatsCommand(description: string, command: string): boolean {
+  const [told, run] = [description, command].map((text) => text.replace(/[`\s]+/g, " ").trim());
+  const [, beginning] = /^(.*?) ?(?:…|\.\.\.)$/.exec(told ?? "") ?? [];
+  const words = (beginning ?? told ?? "").split(" ");
+  return [0, 1, 2].some((verbs) => {
+    const rest = words.slice(verbs).join(" ");
+    return rest === run || (beginning !== undefined && rest !== "" && run?.startsWith(rest) === true);
+  });
 }
 
 /** Deletions and what leaves the project first; where not all can be named, what only reads comes last. */

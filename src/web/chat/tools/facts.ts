@@ -1,6 +1,8 @@
 import { mcpActivity } from "@mivo/shared/tools/classify";
 import { readToolInputFields, type ToolInputFields } from "@mivo/shared/tools/input";
 import { FILE_INPUT_KEYS, type ToolKind } from "@mivo/shared/tools/tables";
+import { readCommandInput } from "./command-input";
+import { cutAtField, firstTextField, isPlainText } from "./input-fields";
 
 /** What the texts about a tool call name. Every text stands for something, so that no sentence has a hole. */
 export interface ToolFacts {
@@ -39,7 +41,7 @@ export function describeToolFacts(kind: ToolKind, tool: string, input: string, p
     editFiles: fileItems(files, named),
     deleteFiles: fileItems(files, named),
     moveFiles: fileItems(files, named),
-    runCommand: [field("command") ?? named],
+    runCommand: [readCommandInput(tool, toolInput, input).command || named],
     openWebsite: [site],
     sendMessage: [recipient],
     installSoftware: [software],
@@ -68,11 +70,6 @@ function fileItems(files: readonly string[], named: string): readonly string[] {
 /** The host that an address leads to, with its port; null when it leads to none. */
 export function websiteOf(address: string): string | null {
   return URL.canParse(address) ? new URL(address).host || null : null;
-}
-
-/** Whether an AI app sent words instead of a JSON object. */
-export function isPlainText(input: string): boolean {
-  return !input.trimStart().startsWith("{");
 }
 
 /** The files that a tool call names. */
@@ -105,21 +102,6 @@ function patchedPaths(input: string): readonly string[] {
 export function pathFieldCut(input: string): boolean {
   const toolInput = readToolInputFields(input);
   return FILE_INPUT_KEYS.some((name) => cutAtField(toolInput, name));
-}
-
-/** The first text that is not empty among the fields, asked for in this order. */
-export function firstTextField(toolInput: ToolInputFields, ...names: readonly string[]): string | null {
-  for (const name of names) {
-    for (const [fieldName, value] of toolInput.fields) {
-      if (fieldName === name && value.kind === "text" && value.text !== "") return value.text;
-    }
-  }
-  return null;
-}
-
-/** Whether only the beginning of a field is known. */
-export function cutAtField(toolInput: ToolInputFields, name: string): boolean {
-  return toolInput.cut && toolInput.fields.at(-1)?.[0] === name;
 }
 
 /** A task as it stands within a sentence: "Check the dates." becomes "check the dates", "PDF export" stays. */

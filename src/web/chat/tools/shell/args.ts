@@ -1,4 +1,9 @@
-import { type FlagSpec, POWERSHELL_SWITCH_PARAMETERS, POWERSHELL_VALUE_PARAMETERS } from "./tables";
+import {
+  type FlagSpec,
+  POWERSHELL_PATH_PARAMETERS,
+  POWERSHELL_SWITCH_PARAMETERS,
+  POWERSHELL_VALUE_PARAMETERS,
+} from "./tables";
 
 export interface ParsedFlag {
   /** A letter, or the name of a long option. */
@@ -18,8 +23,8 @@ interface WordFlags {
   readonly usesNext: boolean;
 }
 
-/** The arguments of a program as getopt reads them. */
-export function parseCommandArgs(words: readonly string[], spec: FlagSpec): ParsedArgs {
+/** The arguments of a program as getopt reads them; null when one of its options is not known. */
+export function parseCommandArgs(words: readonly string[], spec: FlagSpec): ParsedArgs | null {
   const flags: ParsedFlag[] = [];
   const operands: string[] = [];
   for (let index = 0; index < words.length; index += 1) {
@@ -34,6 +39,7 @@ export function parseCommandArgs(words: readonly string[], spec: FlagSpec): Pars
     }
     const next = words[index + 1] ?? null;
     const read = word.startsWith("--") ? parseLongFlag(word, next, spec) : splitShortFlags(word, next, spec);
+    if (!read) return null;
     flags.push(...read.flags);
     if (read.usesNext) index += 1;
   }
@@ -46,18 +52,15 @@ function isPatternFlag(name: string, spec: FlagSpec): boolean {
   return name.length === 1 ? spec.patternShort.includes(name) : spec.patternLong.has(name);
 }
 
-function parseLongFlag(word: string, next: string | null, spec: FlagSpec): WordFlags {
-  const equals = word.indexOf("=");
-  if (equals !== -1) {
-    return { flags: [{ name: word.slice(2, equals), value: word.slice(equals + 1) }], usesNext: false };
-  }
-  const name = word.slice(2);
-  const usesNext = spec.long.has(name);
-  return { flags: [{ name, value: usesNext ? next : null }], usesNext };
+function parseLongFlag(word: string, next: string | null, spec: FlagSpec): WordFlags | null {
+  const [, name = "", value = null] = /^--([^=]*)(?:=(.*))?$/s.exec(word) ?? [];
+  if (!spec.long.has(name)) return null;
+  const usesNext = value === null && spec.longWithValue.has(name);
+  return { flags: [{ name, value: usesNext ? next : value }], usesNext };
 }
 
 /** "-iA3" holds i and A with the value 3. */
-function splitShortFlags(word: string, next: string | null, spec: FlagSpec): WordFlags {
+function splitShortFlags(word: string, next: string | null, spec: FlagSpec): WordFlags | null {
   const flags: ParsedFlag[] = [];
   for (let index = 1; index < word.length; index += 1) {
     const name = word.charAt(index);
@@ -66,29 +69,37 @@ function splitShortFlags(word: string, next: string | null, spec: FlagSpec): Wor
       flags.push({ name, value: rest === "" ? next : rest });
       return { flags, usesNext: rest === "" };
     }
+    if (!spec.switches.includes(name)) return null;
     flags.push({ name, value: null });
   }
   return { flags, usesNext: false };
 }
 
-/** The paths among the arguments of a PowerShell command; null when it has a parameter that is not known. */
+/**
+ * The words of a PowerShell command that may be paths, those with a name first and the destination last; null when it has a
+ * parameter that is not known.
+ */
 export function readPowerShellPaths(words: readonly string[]): readonly string[] | null {
+  const named: string[] = [];
   const paths: string[] = [];
-  const addPaths = (list: string) => paths.push(...list.split(",").filter((path) => path !== ""));
+  const destination: string[] = [];
+  const pathsIn = (list: string) => list.split(",").filter((path) => path !== "");
   for (let index = 0; index < words.length; index += 1) {
     const word = words[index] ?? "";
     const [, parameter, , givenValue] = /^-([a-z][^:]*)(:(.*))?$/is.exec(word) ?? [];
     if (parameter === undefined) {
-      addPaths(word);
+      paths.push(...pathsIn(word));
       continue;
     }
     const name = parameter.toLowerCase();
     if (POWERSHELL_SWITCH_PARAMETERS.has(name)) continue;
-    if (!POWERSHELL_VALUE_PARAMETERS.has(name)) return null;
+    const isPath = POWERSHELL_PATH_PARAMETERS.has(name);
+    if (!isPath && !POWERSHELL_VALUE_PARAMETERS.has(name)) return null;
     if (givenValue === undefined) index += 1;
-    if (name === "path" || name === "literalpath") addPaths(givenValue ?? words[index] ?? "");
+    if (isPath)
+      (name === "destination" ? destination : named).push(...pathsIn(givenValue ?? words[index] ?? ""));
   }
-  return paths;
+  return [...named, ...paths, ...destination];
 }
 
 /** The name of the program that a word starts: "git" for "C:\Git\bin\GIT.EXE". */

@@ -1,13 +1,18 @@
-import { isAbsolutePath, isInsideFolder, joinCwdPath } from "../file-places";
+import { OF_THE_SHELL, ONLY_LOOKS } from "@mivo/shared/tools/shell-variables";
+import { filePlace, joinCwdPath } from "../file-places";
 import { commandBaseName, type ParsedFlag, parseCommandArgs, readPowerShellPaths } from "./args";
 import {
   CD_COMMANDS,
   CODE_OPTIONS,
+  COMMAND_FLAG_SPECS,
+  COPY_COMMANDS,
   DELETE_COMMANDS,
-  FIND_EXEC_ARGUMENTS,
   FIND_NAME_ARGUMENTS,
   FIND_OUTPUT_ARGUMENTS,
+  FIND_PLAIN_ARGUMENTS,
+  FIND_VALUE_ARGUMENTS,
   GIT_READ_FLAGS,
+  GIT_READ_OPTIONS,
   GIT_READ_SUBCOMMANDS,
   INSTALL_COMMANDS,
   INSTALL_SUBCOMMANDS,
@@ -17,15 +22,14 @@ import {
   NEUTRAL_COMMANDS,
   NODE_INSTALL_SUBCOMMANDS,
   NODE_PACKAGE_MANAGERS,
-  READ_COMMAND_OPTIONS,
   READ_COMMANDS,
   SCRIPT_FILE_PATTERN,
   SCRIPT_RUNNERS,
   SEARCH_COMMANDS,
   SED_FLAG_SPEC,
   SORT_FLAG_SPEC,
-  WRITE_FIRST_COMMANDS,
-  WRITE_LAST_COMMANDS,
+  TEXT_AFTER_PATH,
+  WRITE_COMMANDS,
 } from "./tables";
 import { type ShellRedirect, tokenizeShellCommand } from "./tokenize";
 
@@ -57,54 +61,70 @@ export function classifyShellCommand(text: string, powershell: boolean, folder: 
   const { commands, complex } = tokenizeShellCommand(text, powershell);
   let cwd = folder;
   let firstFolder: string | null = null;
+  let isClear = !complex;
   const actions: CommandAction[] = [];
   for (const { words, redirects, piped } of commands) {
-    const [program = "", ...args] = wordsAfterAssignments(words);
-    const name = commandBaseName(program);
+    const start = words.findIndex((word) => !ASSIGNMENT.test(word));
+    const [program = "", ...args] = start === -1 ? [] : words.slice(start);
+    const isKnown = isKnownPlace(program);
+    const name = isKnown ? commandBaseName(program) : program;
+    if (words.some(steersPrograms)) isClear = false;
     if (CD_COMMANDS.has(name)) {
-      const [newFolder] = pathOperands(args, powershell);
+      const [newFolder] = powershell ? (readPowerShellPaths(args) ?? []) : args.filter(isOperand);
       if (newFolder !== undefined) cwd = joinCwdPath(cwd, newFolder);
       else if (name === "cd" && args.length === 0 && !powershell) cwd = "~";
     } else if (name !== "" && !NEUTRAL_COMMANDS.has(name)) {
       firstFolder ??= cwd;
-      // "./ls" is any program of that name, not the one that lists files.
-      const intents = isOwnProgram(program)
-        ? [folderAction("script", undefined, cwd)]
-        : commandIntents(name, args, cwd, powershell);
-      // A command that is given its input reads that, not files.
-      const hasInput = piped || redirects.some(({ op }) => op.startsWith("<<"));
+      // A command that is given its input reads that, where it names no file.
+      const hasInput = piped || redirects.some(({ op }) => op.includes("<"));
+      const intents = isKnown
+        ? commandIntents(name, args, cwd, powershell)
+        : [folderAction("other", undefined, cwd)];
       for (const action of intents) {
-        if (hasInput && READ_ONLY_INTENTS.has(action.intent)) continue;
-        actions.push(
-          action.intent === "other" ? { ...action, command: [program, ...args].join(" ") } : action,
-        );
+        if (hasInput && READ_ONLY_INTENTS.has(action.intent) && action.target.path === cwd) continue;
+        actions.push(action.intent === "other" ? { ...action, command: words.join(" ") } : action);
       }
     }
     for (const redirect of redirects) {
-      if (redirect.target === null || !isWriteRedirect(redirect, powershell)) continue;
+      if (redirect.target === null || redirect.target === "/dev/null") continue;
+      const writes = isWriteRedirect(redirect, powershell);
+      if (!writes && !/^\d*<$/.test(redirect.op)) continue;
       firstFolder ??= cwd;
-      actions.push(fileAction("write", redirect.target, cwd));
+      actions.push(fileAction(writes ? "write" : "read", redirect.target, cwd));
     }
   }
-  const unclear = folderAction("other", undefined, cwd);
-  const isNamed = actions.some(
-    ({ intent, target }) => intent === "other" && target.path === unclear.target.path,
-  );
-  if (complex && !isNamed) actions.push(unclear);
-  return { actions: dedupeActions(actions), folder: firstFolder ?? cwd };
+  return {
+    actions: dedupeActions(isClear ? actions : withUnclear(actions, cwd)),
+    folder: firstFolder ?? cwd,
+  };
 }
 
-/** "NAME=value" before a program sets its environment. */
-function wordsAfterAssignments(words: readonly string[]): readonly string[] {
-  const program = words.findIndex((word) => !/^[a-z_]\w*=/i.test(word));
-  return program === -1 ? [] : words.slice(program);
+/** What a line looks at is no harmless list where nobody can tell what else it does; what it changes is worth a word. */
+function withUnclear(actions: readonly CommandAction[], cwd: string): readonly CommandAction[] {
+  const changes = actions.filter(({ intent }) => !READ_ONLY_INTENTS.has(intent));
+  const isNamed = changes.some(({ intent, target }) => intent === "other" && target.path === cwd);
+  return isNamed ? changes : [...changes, folderAction("other", undefined, cwd)];
 }
 
-const isOwnProgram = (program: string): boolean => /[\\/]/.test(program) && !isAbsolutePath(program);
+/** "NAME=value" sets a variable, for the program behind it where there is one. */
+const ASSIGNMENT = /^([a-z_]\w*)=/i;
+
+/** By many variables a harmless program comes to run another one. */
+function steersPrograms(word: string): boolean {
+  const [, name] = ASSIGNMENT.exec(word) ?? [];
+  return name !== undefined && (OF_THE_SHELL.test(name) || !ONLY_LOOKS.test(name));
+}
+
+const SYSTEM_FOLDER =
+  /^(?:\/(?:usr\/|usr\/local\/|opt\/homebrew\/)?s?bin\/[^/]+|[a-z]:[\\/](?:windows|program files(?: \(x86\))?)[\\/].+)$/i;
+
+/** Whether a program is the one of its name: "./ls" or "/tmp/ls" is any program, not the one that lists files. */
+export const isKnownPlace = (program: string): boolean =>
+  !/[\\/]/.test(program) || (SYSTEM_FOLDER.test(program) && !program.includes(".."));
 
 function isWriteRedirect({ op, target }: ShellRedirect, powershell: boolean): boolean {
   if (op.includes("<")) return false;
-  return powershell ? !/^(?:\$null|nul)$/i.test(target ?? "") : target !== "/dev/null";
+  return !powershell || !/^(?:\$null|nul)$/i.test(target ?? "");
 }
 
 function dedupeActions(actions: readonly CommandAction[]): readonly CommandAction[] {
@@ -118,19 +138,17 @@ function dedupeActions(actions: readonly CommandAction[]): readonly CommandActio
 
 /** Without a path the action concerns the whole folder. */
 function fileAction(intent: CommandIntent, path: string | undefined, cwd: string): CommandAction {
-  if (path === undefined) return folderAction(intent, path, cwd);
-  return { intent, target: { kind: "file", path: joinCwdPath(cwd, path) } };
+  return { intent, target: { kind: path === undefined ? "folder" : "file", path: joined(cwd, path) } };
 }
 
 function folderAction(intent: CommandIntent, path: string | undefined, cwd: string): CommandAction {
-  return { intent, target: { kind: "folder", path: path === undefined ? cwd : joinCwdPath(cwd, path) } };
+  return { intent, target: { kind: "folder", path: joined(cwd, path) } };
 }
 
-/** The path that stands for all: the first that leads out of the folder, or else the first. */
-const mostTelling = (paths: readonly string[], cwd: string): string | undefined =>
-  paths.find((path) => !isInsideFolder(path, cwd, cwd)) ?? paths[0];
+const joined = (cwd: string, path: string | undefined): string =>
+  path === undefined ? cwd : joinCwdPath(cwd, path.replace(/^\$(?:PWD|\{PWD\})(?=\/|$)/, "."));
 
-/** What one command does; only one of its paths is named. `name` is the program's base name. */
+/** What one command does to each of its paths. `name` is the program's base name. */
 export function commandIntents(
   name: string,
   args: readonly string[],
@@ -140,32 +158,72 @@ export function commandIntents(
   if (name === "sed") return sedIntents(args, cwd);
   if (name === "sort") return sortIntents(args, cwd);
   if (name === "find") return findIntents(args, cwd);
-  const changed = () => pathOperands(args, powershell);
-  const looked = () => mostTelling(readOperands(name, args, powershell), cwd);
-  if (DELETE_COMMANDS.has(name)) return [fileAction("delete", mostTelling(changed(), cwd), cwd)];
-  if (MOVE_COMMANDS.has(name)) return [fileAction("move", changed()[0], cwd)];
-  if (WRITE_FIRST_COMMANDS.has(name)) return [fileAction("write", mostTelling(changed(), cwd), cwd)];
-  if (WRITE_LAST_COMMANDS.has(name)) return [fileAction("write", changed().at(-1), cwd)];
-  if (LIST_COMMANDS.has(name)) return [folderAction("list", looked(), cwd)];
-  if (READ_COMMANDS.has(name)) return [fileAction("read", looked(), cwd)];
-  if (SEARCH_COMMANDS.has(name)) return [folderAction("search", looked(), cwd)];
-  return [folderAction(programIntent(name, args), undefined, cwd)];
+  if (name === "git" && args[0] === "-C" && args[1] !== undefined)
+    return commandIntents(name, args.slice(2), joinCwdPath(cwd, args[1]), powershell);
+  const intent = FILE_INTENTS.find(([, commands]) => commands.has(name))?.[0];
+  if (!intent) return [folderAction(programIntent(name, args), undefined, cwd)];
+  const paths = pathOperands(name, args, powershell);
+  if (!paths) return [folderAction("other", undefined, cwd)];
+  const [first, second] = paths;
+  const target = paths.length > 1 ? paths.at(-1) : undefined;
+  const sources = target === undefined ? paths : paths.slice(0, -1);
+  const leaves = (path: string) => filePlace(path, cwd).place.where === "outside";
+  switch (intent) {
+    case "copy":
+      return [
+        ...sources.filter(leaves).map((path) => fileAction("read", path, cwd)),
+        fileAction("write", target, cwd),
+      ];
+    case "move": {
+      const moved = sources.map((path) => fileAction("move", path, cwd));
+      return target !== undefined && leaves(target) ? [...moved, fileAction("write", target, cwd)] : moved;
+    }
+    case "list":
+    case "search":
+      return paths.length === 0
+        ? [folderAction(intent, undefined, cwd)]
+        : paths.map((path) => folderAction(intent, path, cwd));
+    default: {
+      if (name === "uniq" && second !== undefined)
+        return [fileAction("read", first, cwd), fileAction("write", second, cwd)];
+      const named = TEXT_AFTER_PATH.has(name) ? paths.slice(0, 1) : paths;
+      return named.length === 0
+        ? [folderAction(intent, undefined, cwd)]
+        : named.map((path) => fileAction(intent, path, cwd));
+    }
+  }
 }
 
-function isOperand(word: string): boolean {
-  return !word.startsWith("-");
-}
+const FILE_INTENTS = [
+  ["delete", DELETE_COMMANDS],
+  ["move", MOVE_COMMANDS],
+  ["copy", COPY_COMMANDS],
+  ["write", WRITE_COMMANDS],
+  ["list", LIST_COMMANDS],
+  ["read", READ_COMMANDS],
+  ["search", SEARCH_COMMANDS],
+] as const;
 
-function pathOperands(args: readonly string[], powershell: boolean): readonly string[] {
-  return powershell ? (readPowerShellPaths(args) ?? []) : args.filter(isOperand);
-}
+const isOperand = (word: string): boolean => !word.startsWith("-");
 
-function readOperands(name: string, args: readonly string[], powershell: boolean): readonly string[] {
+/** The paths that a command names, what it writes to last; null when nobody can tell. */
+function pathOperands(name: string, args: readonly string[], powershell: boolean): readonly string[] | null {
   if (name === "findstr") return args.filter((word) => !word.startsWith("/")).slice(1);
-  const options = powershell ? undefined : READ_COMMAND_OPTIONS.get(name);
-  if (options === undefined) return readPowerShellPaths(args) ?? [];
-  return parseCommandArgs(args, options).operands;
+  if (powershell) {
+    const paths = readPowerShellPaths(args);
+    const givesPattern = args.some((word) => /^-pattern/i.test(word));
+    return SEARCH_COMMANDS.has(name) && !givesPattern ? (paths?.slice(1) ?? null) : paths;
+  }
+  const spec = COMMAND_FLAG_SPECS.get(name);
+  const parsed = spec ? parseCommandArgs(args, spec) : null;
+  if (!parsed) return null;
+  const folder = COPY_COMMANDS.has(name) || MOVE_COMMANDS.has(name) ? namedFolder(parsed.flags) : null;
+  return folder === null ? parsed.operands : [...parsed.operands, folder];
 }
+
+/** "cp -t FOLDER FILE…". */
+const namedFolder = (flags: readonly ParsedFlag[]): string | null =>
+  flags.find(({ name }) => name === "t" || name === "target-directory")?.value ?? null;
 
 /** What a program does that names no file. */
 export function programIntent(name: string, args: readonly string[]): CommandIntent {
@@ -187,16 +245,13 @@ export function programIntent(name: string, args: readonly string[]): CommandInt
 }
 
 function gitIntent(args: readonly string[]): CommandIntent {
-  const start = args.findIndex((word, index) => isOperand(word) && !/^-[Cc]$/.test(args[index - 1] ?? ""));
-  if (start === -1) return "other";
-  const [subcommand = "", ...rest] = args.slice(start);
+  const [subcommand = "", ...rest] = args[0] === "--no-pager" ? args.slice(1) : args;
+  const readFlags = GIT_READ_FLAGS.get(subcommand);
+  if (readFlags) return rest.every((word) => readFlags.has(word)) ? "history" : "other";
+  if (!parseCommandArgs(rest, GIT_READ_OPTIONS)) return "other";
   if (subcommand === "ls-files") return "list";
   if (subcommand === "grep") return "search";
-  const readFlags = GIT_READ_FLAGS.get(subcommand);
-  const readsHistory =
-    GIT_READ_SUBCOMMANDS.has(subcommand) ||
-    (readFlags !== undefined && rest.every((word) => readFlags.has(word)));
-  return readsHistory ? "history" : "other";
+  return GIT_READ_SUBCOMMANDS.has(subcommand) ? "history" : "other";
 }
 
 const isGivenCode = (name: string, args: readonly string[]): boolean =>
@@ -208,24 +263,26 @@ function interpreterIntent(name: string, args: readonly string[]): CommandIntent
   return args.some(isOperand) ? "script" : "other";
 }
 
-/** Finds an option by its full name, its beginning or its first letter. */
-function flagsNamed(flags: readonly ParsedFlag[], fullName: string): readonly ParsedFlag[] {
-  return flags.filter(({ name }) => name !== "" && fullName.startsWith(name));
-}
+const valuesOf = (flags: readonly ParsedFlag[], ...names: readonly string[]): readonly string[] =>
+  flags.flatMap(({ name, value }) => (names.includes(name) ? [value ?? ""] : []));
 
 export function sedIntents(args: readonly string[], cwd: string): readonly CommandAction[] {
-  const { flags, pattern, operands } = parseCommandArgs(args, SED_FLAG_SPEC);
-  if (flagsNamed(flags, "in-place").length > 0) {
-    // On a Mac "-i" is followed by the suffix of the backup, mostly an empty one.
-    const words = args.filter((word) => word !== "");
-    return [fileAction("write", parseCommandArgs(words, SED_FLAG_SPEC).operands[0], cwd)];
-  }
-  const scripts = flagsNamed(flags, "expression").map(({ value }) => value ?? "");
-  if (pattern !== null) scripts.push(pattern);
-  const readsOnly =
-    flagsNamed(flags, "file").length === 0 &&
+  const unclear = folderAction("other", undefined, cwd);
+  // On a Mac "-i" is followed by the suffix of the backup, mostly an empty one; elsewhere it is part of the word.
+  const words = args.filter((word) => word !== "").map((word) => word.replace(/^(-[nErsuz]*i).+$/s, "$1"));
+  const parsed = parseCommandArgs(words, SED_FLAG_SPEC);
+  if (!parsed) return [unclear];
+  const { flags, pattern, operands } = parsed;
+  const scripts = [...valuesOf(flags, "e", "expression"), ...(pattern === null ? [] : [pattern])];
+  const isClear =
+    valuesOf(flags, "f", "file").length === 0 &&
     scripts.every((script) => script.split(/[;\n]/).every(isReadOnlySedScript));
-  return [readsOnly ? fileAction("read", operands[0], cwd) : folderAction("other", undefined, cwd)];
+  const edits = valuesOf(flags, "i", "in-place").length > 0;
+  if (!isClear && !edits) return [unclear];
+  const intent = edits ? "write" : "read";
+  const files = operands.length === 0 ? [undefined] : operands;
+  const actions = files.map((path) => fileAction(intent, path, cwd));
+  return isClear ? actions : [...actions, unclear];
 }
 
 const SED_ADDRESS = String.raw`(?:\d+|\$|/[^/]*/)`;
@@ -244,19 +301,32 @@ function isReadOnlySedScript(piece: string): boolean {
 }
 
 export function sortIntents(args: readonly string[], cwd: string): readonly CommandAction[] {
-  const { flags, operands } = parseCommandArgs(args, SORT_FLAG_SPEC);
-  const [output] = flagsNamed(flags, "output");
-  const reading = fileAction("read", operands[0], cwd);
-  return output === undefined ? [reading] : [reading, fileAction("write", output.value ?? undefined, cwd)];
+  const parsed = parseCommandArgs(args, SORT_FLAG_SPEC);
+  if (!parsed) return [folderAction("other", undefined, cwd)];
+  const files = parsed.operands.length === 0 ? [undefined] : parsed.operands;
+  return [
+    ...files.map((path) => fileAction("read", path, cwd)),
+    ...valuesOf(parsed.flags, "o", "output").map((path) => fileAction("write", path, cwd)),
+  ];
 }
 
 export function findIntents(args: readonly string[], cwd: string): readonly CommandAction[] {
-  const start = args[0] !== undefined && !/^[-(!]/.test(args[0]) ? args[0] : undefined;
-  if (args.some((word) => FIND_EXEC_ARGUMENTS.has(word))) return [folderAction("other", start, cwd)];
-  const changes: CommandAction[] = [];
-  if (args.includes("-delete")) changes.push(folderAction("delete", start, cwd));
-  const output = args.findIndex((word) => FIND_OUTPUT_ARGUMENTS.has(word));
-  if (output !== -1) changes.push(fileAction("write", args[output + 1], cwd));
+  const firstTest = args.findIndex((word) => /^[-(!]/.test(word));
+  const folders = firstTest === -1 ? args : args.slice(0, firstTest);
+  const inEach = (intent: CommandIntent) =>
+    (folders.length === 0 ? [undefined] : folders).map((path) => folderAction(intent, path, cwd));
+  const output: string[] = [];
+  for (let index = folders.length; index < args.length; index += 1) {
+    const word = args[index] ?? "";
+    if (FIND_PLAIN_ARGUMENTS.has(word)) continue;
+    index += 1;
+    if (FIND_OUTPUT_ARGUMENTS.has(word)) output.push(args[index] ?? "");
+    else if (!FIND_NAME_ARGUMENTS.has(word) && !FIND_VALUE_ARGUMENTS.has(word)) return inEach("other");
+  }
+  const changes = [
+    ...(args.includes("-delete") ? inEach("delete") : []),
+    ...output.map((path) => fileAction("write", path, cwd)),
+  ];
   if (changes.length > 0) return changes;
-  return [folderAction(args.some((word) => FIND_NAME_ARGUMENTS.has(word)) ? "search" : "list", start, cwd)];
+  return inEach(args.some((word) => FIND_NAME_ARGUMENTS.has(word)) ? "search" : "list");
 }

@@ -119,13 +119,19 @@ function scanShellWordChar(state: ShellParseState): void {
     case "`":
       state.complex = true;
       break;
+    case "$":
+      if (worksOutMore(state)) state.complex = true;
+      add(state, character);
+      break;
     default:
       // To bash any other space is part of a word, behind which "#" begins no comment.
       if ((powershell ? /\s/ : /[ \t]/).test(character)) {
         endWord(state);
         break;
       }
-      if (powershell && (character === "{" || character === "}")) state.complex = true;
+      // "{a,b}" stands for several words.
+      if (powershell ? /[{}]/.test(character) : character === "," && /(?<!\$)\{/.test(state.text))
+        state.complex = true;
       add(state, character);
   }
 }
@@ -165,11 +171,19 @@ function scanDoubleQuoted(state: ShellParseState): void {
     }
     state.position += 1;
     if (character === '"') return;
-    if ((character === "`" && !powershell) || (character === "$" && next === "(")) state.complex = true;
+    if ((character === "`" && !powershell) || (character === "$" && worksOutMore(state)))
+      state.complex = true;
     add(state, character);
   }
   state.complex = true;
 }
+
+/** Behind a "$": whether more follows than the name of a variable, such as a command or a change of its value. */
+function worksOutMore({ source, position }: ShellParseState): boolean {
+  MORE_THAN_A_NAME.lastIndex = position;
+  return MORE_THAN_A_NAME.test(source);
+}
+const MORE_THAN_A_NAME = /\(|\{(?!\w+\})/y;
 
 function beginQuoted(state: ShellParseState): void {
   state.inWord = true;

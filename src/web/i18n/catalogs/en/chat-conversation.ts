@@ -277,6 +277,9 @@ export const EN_CHAT_CONVERSATION = {
   "chat.ask.useTool": "{agent} would like to use the tool {target}.",
   "chat.ask.previewLabel": "What will happen",
   "chat.ask.previewCut": "This is just the beginning.",
+  // Stands among the lines of what is shown, in place of those with nothing on them.
+  "chat.ask.blankLines": "{count, plural, one {# empty line} other {# empty lines}}",
+  "chat.ask.previewScrolls": "There’s more. Scroll to read all of it.",
   "chat.ask.showDetails": "Show details",
   "chat.ask.hideDetails": "Hide details",
   "chat.ask.computer":

@@ -257,6 +257,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.ask.useTool": "{agent} vil gjerne bruke verktøyet {target}.",
   "chat.ask.previewLabel": "Dette vil skje",
   "chat.ask.previewCut": "Dette er bare begynnelsen.",
+  "chat.ask.blankLines": "{count, plural, one {# tom linje} other {# tomme linjer}}",
+  "chat.ask.previewScrolls": "Det er mer. Rull for å lese alt.",
   "chat.ask.showDetails": "Vis detaljer",
   "chat.ask.hideDetails": "Skjul detaljer",
   "chat.ask.computer":

@@ -263,6 +263,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.ask.useTool": "{agent} gostaria de usar a ferramenta {target}.",
   "chat.ask.previewLabel": "O que vai acontecer",
   "chat.ask.previewCut": "Este é só o começo.",
+  "chat.ask.blankLines": "{count, plural, one {# linha vazia} other {# linhas vazias}}",
+  "chat.ask.previewScrolls": "Tem mais. Role para ler tudo.",
   "chat.ask.showDetails": "Mostrar detalhes",
   "chat.ask.hideDetails": "Ocultar detalhes",
   "chat.ask.computer":

@@ -1,0 +1,7 @@
+/** Names by which a shell comes to do something else, or to run something. */
+export const OF_THE_SHELL =
+  /^(?:PATH|HOME|CDPATH|IFS|ENV|BASH\w*|SHELLOPTS|PROMPT\w*|R?PS\d|GLOB\w+|HIST\w+|FIGNORE|EXECIGNORE|COMP\w+|READLINE\w*|PWD|OLDPWD|DIRSTACK|FUNCNAME|MAIL\w*|TMOUT|ZDOTDIR|FPATH|INPUTRC|OPTIND|path|fpath|cdpath|fignore|histchars)$/;
+
+/** What programs are given under these names only says how they show things; lower case is a script's own. */
+export const ONLY_LOOKS =
+  /^(?:LC_\w+|LANG|LANGUAGE|TZ|TERM|COLUMNS|LINES|CI|NO_COLOR|FORCE_COLOR|CLICOLOR\w*|NODE_ENV|DEBUG|(?!.*proxy)[a-z]\w*)$/;
