@@ -62,7 +62,8 @@ export function packVoiceRelease(root, built, program) {
     return { path, ...pin(content), url: `https://releases.mivo.test/speech/voice/${path}` };
   };
 
-  const executable = { path: "mivo-voice", ...pin(program) };
+  // Without its ending, Node would ask the folders around it which kind of script this is.
+  const executable = { path: "mivo-voice.cjs", ...pin(program) };
   const archive = add("mivo-voice.tar.gz", packProgram(executable.path, program));
   const styles = JSON.parse(readFileSync(join(sources, "voices.json"), "utf8"));
   const voices = Object.entries(styles).map(([voice, style]) => {
