@@ -133,9 +133,10 @@ export function createWebrtcSession(
     if (!isAlive) return;
     try {
       if (isOpened) write("webrtc_close");
-    } finally {
-      child.stdin.end();
+    } catch {
+      // An engine that hangs takes no more, and is ended all the same.
     }
+    child.stdin.end();
     if (!(await waitWithTimeout(closed, CLOSE_LIMIT_MS))) await killChild(child, CLOSE_LIMIT_MS);
   }
 

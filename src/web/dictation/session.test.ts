@@ -11,6 +11,7 @@ function setUp(answer: Answer = ({ action }) => ({ ok: true, text: action === "f
   const sent: DictationSpeechRequest[] = [];
   const told: string[] = [];
   let hear = (_frame: SoundFrame) => {};
+  let unplug = () => {};
   let endRecording = () => {};
   let timeUp = () => {};
   const microphone = {
@@ -26,8 +27,9 @@ function setUp(answer: Answer = ({ action }) => ({ ok: true, text: action === "f
       sent.push(request);
       return answer(request);
     },
-    async capture(onFrame, _signal, onOpen) {
+    async capture(onFrame, onLost, _signal, onOpen) {
       if (microphone.refusal) throw microphone.refusal;
+      unplug = onLost;
       hear = onFrame;
       onOpen?.(microphone);
       return microphone;
@@ -54,6 +56,7 @@ function setUp(answer: Answer = ({ action }) => ({ ok: true, text: action === "f
     hear: (frame: SoundFrame) => hear(frame),
     endRecording: () => endRecording(),
     timeUp: () => timeUp(),
+    unplug: () => unplug(),
   };
 }
 
@@ -85,10 +88,13 @@ it("sends all that was heard, in order and one after the other, before it asks f
   expect(page.session.getSnapshot()).toBe("idle");
 });
 
-it("ends a recording by itself when it gets too long", async () => {
+it.each([
+  ["it gets too long", "timeUp"],
+  ["the microphone is unplugged", "unplug"],
+] as const)("ends a recording by itself when %s", async (_case, happens) => {
   const page = setUp();
   await page.session.start();
-  page.timeUp();
+  page[happens]();
   await vi.waitFor(() => expect(page.told).toEqual(["ready", "hello"]));
 });
 

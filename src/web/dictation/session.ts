@@ -159,6 +159,10 @@ export function createDictationSession(options: SessionOptions) {
     }
     const opened = await capture(
       (frame) => take(recording, frame),
+      // What was said until then is not lost.
+      () => {
+        if (current === recording) void finish();
+      },
       recording.abort.signal,
       (open) => recording.captures.add(open),
       (levels) => {

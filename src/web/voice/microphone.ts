@@ -22,6 +22,8 @@ interface CaptureOptions {
 /** Opens the microphone and hands on what it hears, until it is stopped. Fails as the browser says, see `NotAllowedError`. */
 export async function captureMicrophone(
   onFrame: (frame: SoundFrame) => void,
+  /** The microphone is gone, unplugged for instance: nothing more will be heard. */
+  onLost: () => void,
   signal?: AbortSignal,
   /** Gets the handle as soon as the microphone is open. */
   onOpen?: (capture: MicrophoneCapture) => void,
@@ -34,6 +36,8 @@ export async function captureMicrophone(
   });
 
   const tracks = microphone.getAudioTracks();
+  // Who stops a track does not hear of it.
+  for (const track of tracks) track.addEventListener("ended", onLost, { once: true });
   /** What is to be released, the latest first. */
   const releases: (() => unknown)[] = [];
   let node: AudioWorkletNode | undefined;
