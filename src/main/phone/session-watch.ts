@@ -10,15 +10,13 @@ import {
   SocketServerMessageSchema,
 } from "@mivo/shared/runtime/protocol/socket-frames";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { isAtWork } from "@mivo/shared/runtime/session-work";
+import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
-import { toolKind } from "@mivo/shared/tools/classify";
 import {
   type ChatProgressSource,
   type HelperActivity,
-  LEAD_COMMAND_CUE_DELAY_MS,
   pendingToolCalls,
-  spokenStepText,
+  progressOf,
   type ToolCallEvent,
 } from "@mivo/shared/voice/chat-progress";
 import type { ProgressItem } from "@mivo/shared/voice/cues";
@@ -89,9 +87,6 @@ export interface SessionWatch {
   readonly progress: () => readonly ProgressItem[];
   readonly close: () => void;
 }
-
-const waitsForPerson = ({ pending_permission, pending_question }: SessionStatus) =>
-  Boolean(pending_permission ?? pending_question);
 
 /** Follows a session and the helpers that it starts, from the event after the given one. */
 export function watchSessionStream(
@@ -183,24 +178,14 @@ export function watchSessionStream(
       approval: [...helpers.getSnapshot().values()].some((helper) => waitsForPerson(helper.status)),
     }),
     progress() {
-      const items = workingHelpers().flatMap(([sessionId, { status: own, lastCall }]): ProgressItem[] => {
-        const step = lastCall && spokenStepText(own.harness, lastCall.payload.tool);
-        if (!lastCall || !step) return [];
-        return [{ sessionId, seq: lastCall.seq, at: lastCall.at, readyAt: lastCall.at, helper: true, step }];
-      });
-      const lead = status.getSnapshot();
-      const command =
-        isAtWork(lead.state) &&
-        pendingToolCalls(events.getSnapshot()).findLast(
-          ({ payload }) => toolKind(lead.harness, payload.tool) === "runCommand",
-        );
-      if (!command) return items;
-      const { seq, at } = command;
-      const readyAt = at + LEAD_COMMAND_CUE_DELAY_MS;
-      return [
-        ...items,
-        { sessionId: session_id, seq, at, readyAt, helper: false, step: { kind: "runCommand" } },
-      ];
+      const working = workingHelpers().map(([sessionId, { status: own, lastCall }]) => ({
+        sessionId,
+        harness: own.harness,
+        call: lastCall,
+      }));
+      const { state, harness } = status.getSnapshot();
+      const pending = isAtWork(state) ? pendingToolCalls(events.getSnapshot()) : [];
+      return progressOf(working, { sessionId: session_id, harness, pending });
     },
     close: socket.close,
   };

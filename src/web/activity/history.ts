@@ -2,7 +2,7 @@ import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { sessionIdTime } from "@mivo/shared/runtime/protocol/ids";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { isAtWork } from "@mivo/shared/runtime/session-work";
+import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import { useCallback, useMemo } from "react";
 import { featureOff } from "../device/bridge";
 import { useStoreSelector } from "../hooks/use-store";
@@ -53,7 +53,7 @@ export function moreRows(rows: readonly SessionListEntry[]): boolean {
 const hasWork = (session: string): boolean => {
   const status = getSessionStatus(session);
   if (!status) return isAtWork(findSession(session)?.state);
-  return isAtWork(status.state) || Boolean(status.pending_permission ?? status.pending_question);
+  return isAtWork(status.state) || waitsForPerson(status);
 };
 
 /** Whether work runs for the chat, or for any chat of its thread, so that archiving it may need the person's word. */
@@ -93,7 +93,7 @@ function sessionOfRow(row: SessionListEntry): ActivitySession {
 const progressOf = (activeId: string, status: SessionStatus | undefined, state: SessionState) => ({
   state,
   unexplained: state === "failed" && getSessionEvents(activeId).length === 0,
-  pending: Boolean(status?.pending_permission ?? status?.pending_question),
+  pending: waitsForPerson(status),
   lastEventAt: latest(status?.last_event_at, digestOf(activeId, getSessionEvents(activeId)).lastAt),
   lastError: lastErrorOf(activeId),
   afterLimit: status?.after_limit,

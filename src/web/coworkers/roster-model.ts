@@ -6,7 +6,7 @@ import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import { sessionIdTime } from "@mivo/shared/runtime/protocol/ids";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { isAtWork } from "@mivo/shared/runtime/session-work";
+import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import { activeScheduleCount, type RosterTaskSummary, rosterTaskSummary } from "./display";
 
 /** From so many coworkers on a person can search them. */
@@ -31,7 +31,7 @@ export function sessionActivity(
   session: ListedSession | undefined,
   status: KnownStatus | undefined,
 ): SessionActivity {
-  const waits = Boolean(status?.pending_permission ?? status?.pending_question);
+  const waits = waitsForPerson(status);
   return {
     working: isAtWork((status ?? session)?.state) && !waits,
     at: Math.max(

@@ -11,7 +11,7 @@ const nothing = () => {};
 const stillCall = (): BrainstormLoop =>
   createBrainstormLoop({
     capture: async () => {},
-    detectsSpeech: () => false,
+    waitsForPerson: () => false,
     cancelVoice: nothing,
     transcribe: () => ({ feed: nothing, finish: async () => "", cancel: nothing }),
     send: async () => true,

@@ -4,6 +4,7 @@ import {
   type PermissionRequestPayload,
 } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { waitsForPerson } from "@mivo/shared/runtime/session-work";
 import { toolKind } from "@mivo/shared/tools/classify";
 import { sessionTranscriptInput } from "../chat/delivery/session-transcript";
 import { sessionFolderContext } from "../chat/delivery/workspace";
@@ -37,9 +38,6 @@ export interface SessionRequests {
   /** Whoever asks again and again keeps a builder, which reads only new events. */
   readonly build?: (input: TranscriptInput) => TranscriptModel;
 }
-
-export const waitsForPerson = ({ pending_permission, pending_question }: SessionStatus): boolean =>
-  Boolean(pending_permission ?? pending_question);
 
 /** Every open request of the session, each by itself, the one to answer first in front. */
 export function openPermissionsOfSession(session: SessionRequests): readonly PermissionRecord[] {

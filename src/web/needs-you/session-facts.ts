@@ -1,11 +1,11 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { isAtWork } from "@mivo/shared/runtime/session-work";
+import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import { createTranscriptBuilder } from "../chat/transcript/model/builder";
 import type { PermissionRecord } from "../chat/transcript/model/model";
 import type { EventLog } from "../stores/event-log";
 import type { PermissionDecision } from "../stores/send-queue";
-import { openPermissionsOfSession, requestEvent, waitsForPerson } from "./pending";
+import { openPermissionsOfSession, requestEvent } from "./pending";
 import { digestOf, helpersWithin } from "./session-digest";
 
 /** What the board tells of a session: it changes only with something that a person can see. */

@@ -12,7 +12,6 @@ import { detectSpeechWhenLoaded } from "@mivo/shared/voice/speech-detection";
 import type { SpeechRoute } from "@mivo/shared/voice/speech-route";
 import { askBridge } from "../device/bridge";
 import { getTextLocale } from "../i18n/store";
-import { voiceLevelAbove } from "./chat-adapters";
 import { cancelChatVoice, chatVoiceCues, prepareChatVoice } from "./chat-voice";
 import { playDictationChime } from "./chime";
 import { captureMicrophone } from "./microphone";
@@ -44,18 +43,18 @@ export function bindBrainstormLoop(
         route,
         signal,
         onFrame,
-        onFailure,
+        () => onFailure(),
         reportHandledError,
         stats,
       );
-      await captureMicrophone(score, signal, undefined, onMeter, {
+      const lose = () => onFailure({ stage: "mic_open", reason: "failed" });
+      await captureMicrophone(score, lose, signal, undefined, onMeter, {
         samples: VAD_FRAME_SAMPLES,
         // Without it the coworker would interrupt itself.
         echoCancellation: onBargeIn,
       });
       if (!signal.aborted) fromChat.connected();
     },
-    detectsSpeech: (_pcm, speaking, probability) => voiceLevelAbove(probability, speaking),
     transcribe: (onFailure) => createLocalTranscription(route, onFailure),
     prepareVoice: (locale) => prepareChatVoice(chat, locale),
     cancelVoice: () => cancelChatVoice(chat),

@@ -8,10 +8,6 @@ import { replyLanguageFromInstructions } from "./reply-language";
 
 // What binds a call to the chat in which it is held.
 
-/** Whether a frame holds speech. Who interrupts the coworker has to speak up. */
-export const voiceLevelAbove = (probability: number, speaking: boolean): boolean =>
-  probability >= (speaking ? 0.8 : 0.5);
-
 /** The language that a coworker's instructions ask for. */
 export async function coworkerReplyLocale(coworkerId: string): Promise<string | undefined> {
   if (coworkerId === "") return undefined;

@@ -16,6 +16,12 @@ const AT_WORK: Readonly<Record<SessionState, boolean>> = {
 /** Whether a session's turn is under way, be it that the AI app has fallen silent. */
 export const isAtWork = (state: SessionState | null | undefined): boolean => Boolean(state && AT_WORK[state]);
 
+type Asked = Partial<Pick<SessionStatus, "pending_permission" | "pending_question">>;
+
+/** Whether a session cannot go on without the person's answer. */
+export const waitsForPerson = (status: Asked | null | undefined): boolean =>
+  Boolean(status?.pending_permission ?? status?.pending_question);
+
 type MovePhase = ContinuationProgress["phase"];
 const MOVES: Readonly<Record<MovePhase, boolean>> = {
   waiting: true,

@@ -1,10 +1,10 @@
 import type { EventOf, SessionEvent } from "../runtime/protocol/events";
 import type { SessionStatus } from "../runtime/protocol/status";
-import { isAtWork } from "../runtime/session-work";
+import { isAtWork, waitsForPerson } from "../runtime/session-work";
 import { parseMcpToolName, type ToolActivity, toolActivity, toolKind } from "../tools/classify";
 import type { RuntimeToolStep, ToolKind } from "../tools/tables";
 import type { BrainstormLoop } from "./conversation";
-import type { ProgressStep } from "./cues";
+import type { ProgressItem, ProgressStep } from "./cues";
 
 // What a chat does, as far as a call with its coworker has to know.
 
@@ -41,7 +41,7 @@ export interface HelperActivity {
 export const HELPER_REOPEN_WINDOW_MS = 5000;
 
 /** A command of the coworker itself is worth a word once it takes this long. */
-export const LEAD_COMMAND_CUE_DELAY_MS = 10_000;
+const LEAD_COMMAND_CUE_DELAY_MS = 10_000;
 
 type Follower = Pick<
   BrainstormLoop,
@@ -75,7 +75,7 @@ export function watchChatProgress(
 
   const isBlocked = ({ approval }: HelperActivity) =>
     approval ||
-    Boolean(status?.pending_permission ?? status?.pending_question) ||
+    waitsForPerson(status) ||
     (status !== undefined && status.state !== "done" && !isAtWork(status?.state));
 
   function beginPushedTurn(): void {
@@ -240,4 +240,29 @@ export function pendingToolCalls(events: SessionLog): readonly ToolCallEvent[] {
     }
   }
   return [...pending.values()].reverse();
+}
+
+interface WorkingSession {
+  readonly sessionId: string;
+  readonly harness: string;
+}
+
+/**
+ * What is worth a word while an answer is awaited: the latest step of each helper that works, and a command that the
+ * coworker itself has been running for long.
+ */
+export function progressOf(
+  helpers: readonly (WorkingSession & { readonly call: ToolCallEvent | undefined })[],
+  lead: WorkingSession & { readonly pending: readonly ToolCallEvent[] },
+): readonly ProgressItem[] {
+  const items = helpers.flatMap(({ sessionId, harness, call }): readonly ProgressItem[] => {
+    const step = call && spokenStepText(harness, call.payload.tool);
+    return step ? [{ sessionId, seq: call.seq, at: call.at, readyAt: call.at, helper: true, step }] : [];
+  });
+  const { sessionId, harness, pending } = lead;
+  const command = pending.findLast(({ payload }) => toolKind(harness, payload.tool) === "runCommand");
+  if (!command) return items;
+  const { seq, at } = command;
+  const readyAt = at + LEAD_COMMAND_CUE_DELAY_MS;
+  return [...items, { sessionId, seq, at, readyAt, helper: false, step: { kind: "runCommand" } }];
 }

@@ -34,7 +34,6 @@ function startCall({
       hear = onFrame;
       onBargeIn(bargeIn);
     },
-    detectsSpeech: (_pcm, speaking, probability) => probability >= (speaking ? 0.8 : 0.5),
     transcribe() {
       let samples = 0;
       return {
@@ -65,6 +64,7 @@ function startCall({
       speak: say,
     }),
     progress: () => progress,
+    waitsForPerson: () => false,
     now: () => now,
     schedule(run, ms) {
       const timer = { at: now + ms, run };

@@ -18,6 +18,7 @@ import {
   type WorkingCuePhrases,
 } from "./cues";
 import { SPECTRUM_FLOOR, type Spectrum } from "./spectrum";
+import { voiceLevelAbove } from "./speech-detection";
 import { type GivenText, replyLocale, speakableSentences } from "./spoken-text";
 
 // One spoken conversation with a coworker, on the computer or from a phone. Each step that has waited looks whether the
@@ -74,10 +75,10 @@ export interface BrainstormCollaborators {
     onMeter: (spectrum: Spectrum) => void,
     /** Whether the person may interrupt, without the coworker interrupting itself. */
     onBargeIn: (isAllowed: boolean) => void,
-    onFailure: () => void,
+    /** The call ends; without a failure of its own because the sound could not be followed. */
+    onFailure: (failure?: CallFailureData) => void,
     stats: VadCaptureStats,
   ) => Promise<void>;
-  readonly detectsSpeech: (pcm: SoundFrame, speaking: boolean, probability: number) => boolean;
   /** An interruption begins with the frame before it, too. */
   readonly bargeInPreRoll?: boolean;
   readonly transcribe: (onFailure: () => void) => Transcription;
@@ -95,7 +96,7 @@ export interface BrainstormCollaborators {
   ) => WorkingCuePhrases & { readonly speak: SpeakText };
   readonly helperWorking?: () => boolean;
   /** The coworker cannot go on without an answer, so nobody is told that it works. */
-  readonly waitsForPerson?: () => boolean;
+  readonly waitsForPerson: () => boolean;
   readonly progress?: () => readonly ProgressItem[];
   readonly now: () => number;
   /** Calls back once, unless the returned function is called first. */
@@ -274,7 +275,7 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
 
   async function speakCue(own: SpokenReply, wanted: number): Promise<void> {
     if (!mayTakeCues(own)) return;
-    const isFree = () => is("thinking") && !turn && !collaborators.waitsForPerson?.();
+    const isFree = () => is("thinking") && !turn && !collaborators.waitsForPerson();
     if (!isFree()) return armCue(own, nextCueDelay(own));
     let result: SpeechResult | undefined;
     try {
@@ -433,8 +434,8 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
         (isAllowed) => {
           if (isCurrent()) isBargeInAllowed = isAllowed;
         },
-        () => {
-          if (isCurrent()) fail({ stage: "capture", reason: "failed" });
+        (failure = { stage: "capture", reason: "failed" }) => {
+          if (isCurrent()) fail(failure);
         },
         own,
       );
@@ -468,7 +469,7 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
   function hear(own: AbortController, pcm: SoundFrame, probability: number): void {
     const speaking = is("speaking");
     if (speaking ? !isBargeInAllowed : !is("listening", "thinking")) return;
-    const isSpeech = collaborators.detectsSpeech(pcm, speaking, probability);
+    const isSpeech = voiceLevelAbove(probability, speaking);
     if (!isSpeech && (speaking || !turn)) {
       preRoll = speaking && !collaborators.bargeInPreRoll ? null : pcm;
       return;

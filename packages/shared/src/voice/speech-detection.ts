@@ -4,6 +4,10 @@ import { type HandledReporter, reportHandledError } from "../report/handled";
 import type { VadCaptureStats } from "./conversation";
 import { CALL_SITE, type SpeechRoute } from "./speech-route";
 
+/** Whether a frame holds speech. Who interrupts the coworker has to speak up. */
+export const voiceLevelAbove = (probability: number, speaking: boolean): boolean =>
+  probability >= (speaking ? 0.8 : 0.5);
+
 interface WaitingFrame {
   readonly pcm: readonly number[];
   readonly since: number;

@@ -3,7 +3,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { isAtWork } from "@mivo/shared/runtime/session-work";
+import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import { type EventLog, logReducer } from "../../stores/event-log";
 import { stoppedByRestart } from "../../stores/session-status";
 import { isTurnEnd } from "../../stores/turn-ends";
@@ -54,9 +54,6 @@ export const activeHelpers = (helpers: readonly HelperSession[]): readonly Helpe
   helpers.filter(({ active }) => active);
 
 type Waiting = Partial<Pick<SessionStatus, "pending_permission" | "pending_question">>;
-
-const waitsForPerson = (status: Waiting | undefined): boolean =>
-  Boolean(status?.pending_permission ?? status?.pending_question);
 
 export function helperState(state: SessionState, hasPendingAsk: boolean): "waiting" | "working" | null {
   if (hasPendingAsk) return "waiting";

@@ -1,3 +1,4 @@
+import { waitsForPerson } from "@mivo/shared/runtime/session-work";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { digestOf } from "../../needs-you/session-digest";
 import { sessionStatusBadge } from "../../needs-you/status-badges";
@@ -23,9 +24,8 @@ export function useRunBadge(sessionId: string | null): RunBadge | null {
   useSessionHistories({ statuses: "", histories: "", failures: missing });
   const isUnreadable = useFailedHistoryReads().has(missing);
   if (!status || sessionId === null || (missing !== "" && !isUnreadable)) return null;
-  const waits = Boolean(status.pending_permission ?? status.pending_question);
   const { lastError } = digestOf(sessionId, events);
-  const badge = sessionStatusBadge(status.state, waits, lastError, status.after_limit);
+  const badge = sessionStatusBadge(status.state, waitsForPerson(status), lastError, status.after_limit);
   if (badge.state === "working") return { key: "skills.runs.running", tone: "working" };
   return badge.state === "stopped" ? { key: "skills.runs.failed", tone: "stopped" } : badge;
 }

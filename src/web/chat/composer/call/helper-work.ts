@@ -1,13 +1,8 @@
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { isAtWork } from "@mivo/shared/runtime/session-work";
-import { toolKind } from "@mivo/shared/tools/classify";
-import {
-  type HelperActivity,
-  LEAD_COMMAND_CUE_DELAY_MS,
-  pendingToolCalls,
-  spokenStepText,
-} from "@mivo/shared/voice/chat-progress";
+import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
+import { type HelperActivity, pendingToolCalls, progressOf } from "@mivo/shared/voice/chat-progress";
 import type { ProgressItem } from "@mivo/shared/voice/cues";
 import { findChat } from "../../../stores/records";
 import { getSessionEvents, isCopiedEvent } from "../../../stores/session-events";
@@ -39,10 +34,8 @@ function helpersOf(chatId: string): readonly HelperEntry[] {
   ];
 }
 
-function stateOf(entry: HelperEntry) {
-  const status = getSessionStatus(entry.session_id);
-  return helperState(entry.state, Boolean(status?.pending_permission ?? status?.pending_question));
-}
+const stateOf = ({ session_id: id, state }: HelperEntry) =>
+  helperState(state, waitsForPerson(getSessionStatus(id)));
 
 export function helperActivity(chatId: string): HelperActivity {
   const states = helpersOf(chatId).map(stateOf);
@@ -65,32 +58,14 @@ export function subscribeHelpers(chatId: string, listener: () => void): () => vo
 
 /** What is worth a word while the chat's answer is awaited. */
 export function summarizeHelperWork(chatId: string, activeId: string): readonly ProgressItem[] {
-  const items = helpersOf(chatId).flatMap((entry): readonly ProgressItem[] => {
-    if (stateOf(entry) !== "working") return [];
-    const { session_id: sessionId, harness } = entry;
-    const call = getSessionEvents(sessionId).findLast(
-      (event) => event.type === "tool_call" && !isCopiedEvent(event),
-    );
-    const step = call?.type === "tool_call" ? spokenStepText(harness, call.payload.tool) : null;
-    if (!call || !step) return [];
-    return [{ sessionId, seq: call.seq, at: call.at, readyAt: call.at, helper: true, step }];
-  });
+  const isNewCall = (event: SessionEvent) => event.type === "tool_call" && !isCopiedEvent(event);
+  const helpers = helpersOf(chatId)
+    .filter((entry) => stateOf(entry) === "working")
+    .map(({ session_id: sessionId, harness }) => {
+      const call = getSessionEvents(sessionId).findLast(isNewCall);
+      return { sessionId, harness, call: call?.type === "tool_call" ? call : undefined };
+    });
   const lead = getSessionStatus(activeId) ?? findSession(activeId);
-  if (!lead || !isAtWork(lead.state)) return items;
-  const command = pendingToolCalls(getSessionEvents(activeId)).findLast(
-    (call) => !isCopiedEvent(call) && toolKind(lead.harness, call.payload.tool) === "runCommand",
-  );
-  if (!command) return items;
-  const { seq, at } = command;
-  return [
-    ...items,
-    {
-      sessionId: activeId,
-      seq,
-      at,
-      readyAt: at + LEAD_COMMAND_CUE_DELAY_MS,
-      helper: false,
-      step: { kind: "runCommand" },
-    },
-  ];
+  const pending = isAtWork(lead?.state) ? pendingToolCalls(getSessionEvents(activeId)).filter(isNewCall) : [];
+  return progressOf(helpers, { sessionId: activeId, harness: lead?.harness ?? "", pending });
 }
