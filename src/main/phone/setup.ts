@@ -1,5 +1,6 @@
 import type { PhoneCallSetupPart, PhoneCallSetupStatus } from "@mivo/shared/phone/protocol";
-import { VOICES_BY_LOCALE, type VoiceId, type VoiceLocale } from "@mivo/shared/voice/contract";
+import { dictationForCall, voiceForCall } from "@mivo/shared/voice/call-needs";
+import { VOICES_BY_LOCALE, type VoiceLocale } from "@mivo/shared/voice/contract";
 import { isModelDownloadBusy } from "@mivo/shared/voice/model-download";
 import type { Dictation } from "../dictation/create-dictation";
 import { reportMainError } from "../process/errors";
@@ -21,7 +22,6 @@ interface Started {
 }
 
 const FORBIDDEN = { ok: false, error: "forbidden" } as const;
-const spaceOnly = (error: string | undefined) => (error === "space" ? { error } : {});
 
 const isSettled = (part: PhoneCallSetupPart) => part.phase === "ready" || isModelDownloadBusy(part);
 
@@ -30,30 +30,21 @@ export function createPhoneSetup({ runtime: currentRuntime, dictation, voice }: 
   let voiceDownload: Started | null = null;
   let dictationDownload: Started | null = null;
 
-  async function voicePart(locale: VoiceLocale): Promise<PhoneCallSetupPart | null> {
-    const status = await voice.status();
-    if (!status.available) return null;
-    const own: readonly VoiceId[] = VOICES_BY_LOCALE[locale];
-    const { installedBytes, phase, downloaded, size, error } = status;
-    if (own.some((id) => status.installed.includes(id)))
-      return { phase: "ready", size: installedBytes, downloaded: installedBytes };
-    if (phase !== "idle" && status.voice && own.includes(status.voice)) {
-      // What failed may need more, or less, by now.
-      const plan = phase === "failed" ? await voice.plan(VOICES_BY_LOCALE[locale][0]) : null;
-      return { phase, size: plan?.size ?? size, downloaded, ...spaceOnly(error) };
-    }
-    if (voiceDownload?.locale === locale)
-      return { phase: "downloading", size: voiceDownload.size, downloaded: 0 };
+  async function planVoice(locale: VoiceLocale): Promise<number> {
     const plan = await voice.plan(VOICES_BY_LOCALE[locale][0]);
-    return plan && { phase: "none", size: plan.size, downloaded: 0 };
+    if (!plan) throw new Error("Phone voice has no plan");
+    return plan.size;
   }
 
   async function statusFor(locale: VoiceLocale): Promise<PhoneCallSetupStatus | null> {
-    const [{ phase, size, downloaded, error }, spoken] = await Promise.all([
-      dictation.setup.status(),
-      voicePart(locale),
-    ]);
-    return spoken && { dictation: { phase, size, downloaded, ...spaceOnly(error) }, voice: spoken };
+    const [heard, status] = await Promise.all([dictation.setup.status(), voice.status()]);
+    if (!status.available) return null;
+    const spoken = await voiceForCall(status, VOICES_BY_LOCALE[locale], () => planVoice(locale));
+    const asked = spoken.phase === "none" && voiceDownload?.locale === locale ? voiceDownload : null;
+    return {
+      dictation: dictationForCall(heard),
+      voice: asked ? { phase: "downloading", size: asked.size, downloaded: 0 } : spoken,
+    };
   }
 
   function downloadVoice(started: Started): void {

@@ -1,5 +1,6 @@
 import type { ExternalStore } from "@mivo/shared/stores/external-store";
 import { type ReactNode, useEffect, useRef } from "react";
+import { useLingering } from "../hooks/lingering";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { BaseButton } from "../ui/button";
@@ -244,10 +245,15 @@ function useAction(props: ComposerMicControlsProps & { readonly isPending: boole
   };
 }
 
+const SEND = {};
+/** So long a second click is still meant for the button that was there. */
+const SECOND_CLICK_MS = 1000;
+
 /** One button for sending and calling, so that it can turn from the one into the other. */
 function ActionButton(props: ComposerMicControlsProps & { readonly isPending: boolean }) {
   const { hasDraft, focusDraft } = props;
   const action = useAction(props);
+  const wasSend = useLingering(action?.kind === "send" ? SEND : null, SECOND_CLICK_MS) !== null;
   const button = useRef<HTMLButtonElement>(null);
   const isFocusDue = useRef(false);
   useEffect(() => {
@@ -259,6 +265,7 @@ function ActionButton(props: ComposerMicControlsProps & { readonly isPending: bo
   return (
     <BaseButton
       {...core}
+      disabled={core.disabled || (kind === "call" && wasSend)}
       ref={button}
       onMouseDown={keepFocus}
       onClick={() => {

@@ -1,5 +1,6 @@
 import type { DictationStatus } from "@mivo/shared/dictation/contract";
 import type { PhoneCallSetupPart } from "@mivo/shared/phone/protocol";
+import { dictationForCall, voiceForCall } from "@mivo/shared/voice/call-needs";
 import type { VoiceId } from "@mivo/shared/voice/contract";
 import { downloadSizeNeeded, isModelDownloadBusy } from "@mivo/shared/voice/model-download";
 import { replyLocale } from "@mivo/shared/voice/spoken-text";
@@ -7,7 +8,6 @@ import { getTextLocale } from "../../i18n/store";
 import type { VoiceModelControls } from "../model-controls";
 import { type CallSetupOptions, type CallSetupPort, type CallSetupStatus, openCallSetup } from "./store";
 
-const spaceOnly = (error: string | undefined) => (error === "space" ? { error } : {});
 const isMissing = (part: PhoneCallSetupPart) => part.phase !== "ready" && !isModelDownloadBusy(part);
 
 /** What a call's set-up uses of the dictation model. */
@@ -27,28 +27,16 @@ export function createCallSetupPort(
   let planned: number | null = null;
   const started = { dictation: false, voice: false };
 
-  async function voicePart(): Promise<PhoneCallSetupPart> {
-    const { status } = voice.store.getSnapshot();
-    if (!status) throw new Error("Missing call setup status");
-    if (status.installed.includes(selection)) {
-      const { installedBytes: size } = status;
-      return { phase: "ready", size, downloaded: size };
-    }
-    const { phase, size, downloaded, error } = status;
-    // What failed may need more by now, which the person has to see before they agree to it.
-    const hasGrown = phase === "failed" && planned !== null && planned > size;
-    if (status.voice === selection && phase !== "idle" && !hasGrown) {
-      return { phase, size, downloaded, ...spaceOnly(error) };
-    }
+  async function planVoice(): Promise<number> {
     planned ??= (await voice.planForCall(selection)).size;
-    return { phase: "none", size: planned, downloaded: 0 };
+    return planned;
   }
 
   async function check(): Promise<CallSetupStatus> {
-    const { status } = dictation.getSnapshot();
-    if (!status) throw new Error("Missing call setup status");
-    const { phase, size, downloaded, error } = status;
-    return { dictation: { phase, size, downloaded, ...spaceOnly(error) }, voice: await voicePart() };
+    const heard = dictation.getSnapshot().status;
+    const spoken = voice.store.getSnapshot().status;
+    if (!heard || !spoken) throw new Error("Missing call setup status");
+    return { dictation: dictationForCall(heard), voice: await voiceForCall(spoken, [selection], planVoice) };
   }
 
   async function downloadVoice(size: number): Promise<void> {
