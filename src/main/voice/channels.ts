@@ -24,6 +24,7 @@ interface Attachment {
 }
 
 type SpeechRequest = Extract<VoiceRequest, { readonly chat: string }>;
+type AttachRequest = Extract<VoiceRequest, { readonly action: "attach" }>;
 
 const DONE: VoiceReply = { ok: true };
 const refuse = (error: "unavailable" | "busy"): VoiceReply => ({ ok: false, error });
@@ -55,12 +56,13 @@ export function registerVoiceIpc(channels: HostChannels, options: VoiceChannelOp
     engine.warm(false);
   }
 
-  function attach(page: HostPage, chat: string): VoiceReply {
+  function attach(page: HostPage, { chat, expected }: AttachRequest): VoiceReply {
     if (attachment && attachment.page !== page) return refuse("busy");
     if (attachment?.chat === chat) return DONE;
     detach();
     attachment = { page, chat, stopWatching: whenPageLeaves(page, detach) };
     engine.warm(true);
+    if (expected) void engine.prepare(expected.locale, expected.voice);
     return DONE;
   }
 
@@ -77,7 +79,7 @@ export function registerVoiceIpc(channels: HostChannels, options: VoiceChannelOp
   }
 
   async function serveSpeech(request: SpeechRequest, page: HostPage): Promise<VoiceReply> {
-    if (request.action === "attach") return attach(page, request.chat);
+    if (request.action === "attach") return attach(page, request);
     const own = attachment;
     if (own?.page !== page || own.chat !== request.chat) return refuse("unavailable");
     switch (request.action) {

@@ -71,6 +71,15 @@ it("loads a voice once, and speaks one text at a time", async () => {
   expect(launch).toHaveBeenCalledTimes(1);
 });
 
+it("has a voice ready before there is anything to say", async () => {
+  const { engine, launch, say } = start();
+  await engine.prepare("en", "Heart");
+  expect(launch).toHaveBeenCalledTimes(1);
+  expect(await say("hello")).toMatchObject({ reply: OK, heard: "load:Heart load:Heart speak" });
+  await engine.prepare("en", "Heart");
+  expect(launch).toHaveBeenCalledTimes(1);
+});
+
 it("is silent as soon as it is told to be, whether the program hears it or not", async () => {
   const { engine, launch, say } = start();
   const cancel = ({ id }: VoiceAudioFrame) => engine.cancel(id);

@@ -184,6 +184,13 @@ export function createVoiceEngine({ paths, launch }: VoiceEngineOptions) {
     if (hasFailed) scheduleRelaunch();
   }
 
+  /** Gives the name under which the process tells that the voice is ready. */
+  function load(locale: VoiceLocale, files: VoiceFiles): string {
+    const id = randomUUID();
+    write({ type: "load", id, locale, model_path: files.model, voice_path: files.style });
+    return id;
+  }
+
   async function begin(utterance: Utterance): Promise<void> {
     const { locale, voice } = utterance.request;
     try {
@@ -194,10 +201,8 @@ export function createVoiceEngine({ paths, launch }: VoiceEngineOptions) {
       lastVoice = voice;
       if (!child) start(files);
       if (loaded.get(locale) === voice) return tellToSpeak(utterance);
-      const loadId = randomUUID();
-      utterance.loadId = loadId;
       utterance.timer = setTimeout(fail, LOAD_LIMIT_MS, child);
-      write({ type: "load", id: loadId, locale, model_path: files.model, voice_path: files.style });
+      utterance.loadId = load(locale, files);
     } catch (cause) {
       reportMainError(new Error("Voice engine setup failed", { cause }), { site: "main.voice.setup" });
       if (current !== utterance) return;
@@ -244,6 +249,21 @@ export function createVoiceEngine({ paths, launch }: VoiceEngineOptions) {
         write({ type: "cancel", id });
       } catch (error) {
         failOnStream(child, error);
+      }
+    },
+    /** Has a voice ready before there is anything to say, so that the first answer does not wait for it. */
+    async prepare(locale: VoiceLocale, voice: VoiceId): Promise<void> {
+      const started = generation;
+      try {
+        await stopping;
+        const files = await paths(voice);
+        if (!files || child || current || isQuitting || generation !== started) return;
+        start(files);
+        load(locale, files);
+      } catch (cause) {
+        reportMainError(new Error("Voice engine preparation failed", { cause }), {
+          site: "main.voice.setup",
+        });
       }
     },
     /** While it is on, a process that failed comes back by itself. */

@@ -13,6 +13,7 @@ import {
 import type { SpeakText, SpeechResult } from "@mivo/shared/voice/conversation";
 import { type WorkingCuePhrases, workingCuePhrases } from "@mivo/shared/voice/cues";
 import { bridgeOf } from "../device/bridge";
+import { getTextLocale } from "../i18n/store";
 import { createPcmPlayer } from "./pcm-player";
 import { type VoicePreferences, voicesOf } from "./preferences";
 import { SPECTRUM_FLOOR, type Spectrum } from "./spectrum";
@@ -65,7 +66,8 @@ export function createChatVoice(
   const report = (message: string, site: string, cause: unknown) =>
     reportHandledError(new Error(message, { cause }), { site });
 
-  const attached = request({ action: "attach", chat }).then(
+  const { missing, ...expected } = chooseVoice(getTextLocale(), preferences());
+  const attached = request({ action: "attach", chat, ...(!missing && { expected }) }).then(
     (reply) => VoiceReplySchema.safeParse(reply).data?.ok === true,
     (error) => {
       report("Voice chat could not attach", "voice.chat-attach", error);

@@ -46,7 +46,12 @@ export const VoiceRequestSchema = z.discriminatedUnion("action", [
   z.strictObject({ action: z.literal("download"), voice: VoiceIdSchema, size: ByteCount }),
   z.strictObject({ action: z.literal("cancel-download") }),
   z.strictObject({ action: z.literal("remove") }),
-  z.strictObject({ action: z.literal("attach"), chat }),
+  /** `expected` will most likely speak. */
+  z.strictObject({
+    action: z.literal("attach"),
+    chat,
+    expected: z.strictObject({ locale: VoiceLocaleSchema, voice: VoiceIdSchema }).optional(),
+  }),
   z.strictObject({ action: z.literal("detach"), chat }),
   VoiceSpeakSchema.extend({ action: z.literal("speak"), chat }),
   z.strictObject({ action: z.literal("cancel"), chat, id }),
