@@ -5,6 +5,7 @@ declare global {
   interface Window {
     /** Has the page's microphone hear this sound; settles when it is over. */
     hearNow(samples: readonly number[]): Promise<void>;
+    unplugMicrophone(): void;
   }
 }
 
@@ -15,6 +16,9 @@ export async function giveMicrophone(page: Page): Promise<void> {
     const microphone = context.createMediaStreamDestination();
     navigator.mediaDevices.getUserMedia = async () => {
       const stream = microphone.stream.clone();
+      window.unplugMicrophone = () => {
+        for (const track of stream.getTracks()) track.dispatchEvent(new Event("ended"));
+      };
       for (const track of stream.getAudioTracks()) {
         const settings = track.getSettings();
         // It hears nothing of the page's own sound, like one that takes that out.
