@@ -128,7 +128,7 @@ export async function createClipboard({ root, ask, atom, newId, onEvent, tell }:
     read,
     write,
     /** Puts a text in at once with the keys for it; a little later the clipboard has its former text again. */
-    async paste(text: string, pressKeys: () => Promise<void>): Promise<void> {
+    async paste(text: string, pressKeys: () => Promise<void>, signal: AbortSignal): Promise<void> {
       const before = former?.text ?? (await read().catch(() => ""));
       clearTimeout(former?.timer);
       await write(text);
@@ -136,6 +136,7 @@ export async function createClipboard({ root, ask, atom, newId, onEvent, tell }:
       const taken = new Promise<boolean>((resolve) => {
         fetched = () => resolve(true);
         setTimeout(resolve, PASTE_LIMIT_MS, false).unref();
+        signal.addEventListener("abort", () => resolve(false), { once: true });
       });
       await pressKeys();
       const isTaken = await taken;

@@ -1,3 +1,4 @@
+import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import x11 from "x11";
 
 interface Property {
@@ -10,14 +11,20 @@ interface Answers {
   readonly InternAtom: number;
   readonly GetProperty: Property;
   readonly QueryTree: { readonly parent: number; readonly children: readonly number[] };
-  readonly GetWindowAttributes: { readonly mapState: number };
-  readonly GetGeometry: { readonly width: number; readonly height: number };
-  readonly TranslateCoordinates: { readonly destX: number; readonly destY: number };
+  readonly GetWindowAttributes: { readonly mapState: number; readonly klass: number };
+  readonly GetGeometry: Size & {
+    readonly xPos: number;
+    readonly yPos: number;
+    readonly borderWidth: number;
+    readonly depth: number;
+  };
+  /** `child`: what lies at the place and takes clicks, or 0. */
+  readonly TranslateCoordinates: { readonly destX: number; readonly destY: number; readonly child: number };
   readonly GetImage: { readonly data: Buffer };
-  readonly QueryPointer: { readonly rootX: number; readonly rootY: number };
+  readonly QueryPointer: { readonly rootX: number; readonly rootY: number; readonly child: number };
   readonly GetKeyboardMapping: number[][];
   readonly GetSelectionOwner: number;
-  readonly GetInputFocus: unknown;
+  readonly GetInputFocus: { readonly focus: number };
 }
 
 /** What the X server tells by itself, as far as it is read here. */
@@ -39,6 +46,13 @@ interface Keyboard {
 }
 
 interface Extensions {
+  readonly res: {
+    readonly ClientIdMask: { readonly LocalClientPID: number };
+    QueryClientIds(
+      wanted: readonly { readonly client: number; readonly mask: number }[],
+      callback: (error: Error | null, ids: readonly { readonly value: readonly number[] }[]) => void,
+    ): void;
+  };
   readonly xtest: {
     readonly KeyPress: number;
     readonly KeyRelease: number;
@@ -61,6 +75,11 @@ interface Extensions {
   readonly shape: {
     readonly Op: { readonly Set: number };
     readonly Kind: { readonly Bounding: number; readonly Input: number };
+    GetRectangles(
+      window: number,
+      kind: number,
+      callback: (error: Error | null, shape: { readonly rectangles: readonly Rectangle[] }) => void,
+    ): void;
     Rectangles(
       op: number,
       kind: number,
@@ -71,6 +90,8 @@ interface Extensions {
     ): void;
   };
 }
+
+type Rectangle = readonly [x: number, y: number, width: number, height: number];
 
 export interface Size {
   readonly width: number;
@@ -121,6 +142,8 @@ export async function openDisplay(gone: () => void) {
     return found?.type ? found.data : null;
   }
 
+  const inTurn = createSerialQueue();
+
   return {
     root,
     size: { width: screen.pixel_width, height: screen.pixel_height } satisfies Size,
@@ -133,6 +156,16 @@ export async function openDisplay(gone: () => void) {
     tell: (name: string, ...args: readonly unknown[]): void => requests[name]?.(...args),
     /** Completes once the server has come to everything that was sent. */
     settled: async (): Promise<void> => void (await ask("GetInputFocus")),
+    /** Meanwhile the server serves nobody else: what is looked up still holds when it is acted upon. */
+    alone: <Result>(work: () => Promise<Result>): Promise<Result> =>
+      inTurn(async () => {
+        requests.GrabServer?.();
+        try {
+          return await work();
+        } finally {
+          requests.UngrabServer?.();
+        }
+      }),
     newId: (): number => client.AllocID(),
     onEvent(listener: (event: XEvent) => void): () => void {
       client.on("event", listener);

@@ -1,5 +1,6 @@
 import type { Display } from "./display";
 import { SHIFT, symbolNamed, symbolOf } from "./key-names";
+import type { Press } from "./window-access";
 import { wait } from "./windows";
 
 interface Key {
@@ -109,7 +110,7 @@ export async function createKeyboard({ root, keycodes, ask, extension, settled, 
     }
   }
 
-  const press = (isDown: boolean, code: number) =>
+  const turn = (isDown: boolean, code: number) =>
     test.FakeInput(isDown ? test.KeyPress : test.KeyRelease, code, 0, root, 0, 0);
   const keyOf = (symbol: number): Key => {
     const key = keys.get(symbol);
@@ -121,31 +122,27 @@ export async function createKeyboard({ root, keycodes, ask, extension, settled, 
     return shift ? [keyOf(SHIFT).code, code] : [code];
   };
   function strike(codes: readonly number[]): void {
-    for (const code of codes) press(true, code);
-    for (const code of codes.toReversed()) press(false, code);
+    for (const code of codes) turn(true, code);
+    for (const code of codes.toReversed()) turn(false, code);
   }
 
   return {
     /** Types a text; false where the keyboard has not room for all of its characters. */
-    async type(text: string): Promise<boolean> {
+    async type(text: string, press: Press): Promise<boolean> {
       const symbols = [...text].map(symbolOf);
       if (!(await lend(symbols))) return false;
       const strokes = symbols.map(codesOf);
       await plainly(async () => {
-        for (const codes of strokes) strike(codes);
-        await settled();
+        for (const codes of strokes) await press(() => strike(codes));
       });
       return true;
     },
     /** Presses keys together. */
-    async together(names: readonly string[]): Promise<void> {
+    async together(names: readonly string[], press: Press): Promise<void> {
       const symbols = names.map(symbolNamed);
       if (!(await lend(symbols))) throw new Error("The keyboard has no such key.");
       const codes = symbols.flatMap(codesOf);
-      await plainly(async () => {
-        strike(codes);
-        await settled();
-      });
+      await plainly(() => press(() => strike(codes)));
     },
     async giveBack(): Promise<void> {
       await learn();
