@@ -11,7 +11,7 @@ type Begun =
   | { readonly outcome: "allowed" | "denied" }
   | { readonly outcome: "prompt" | "wait"; readonly ticket: string };
 
-/** What the person is asked about browsers while one coworker uses the computer. A no counts until that is over. */
+/** What the person is asked about browsers while one coworker uses the computer. A no, or no answer, counts until that is over. */
 export function createBrowserQuestions() {
   const questions = new Map<string, Question>();
   const refused = new Set<string>();
@@ -30,7 +30,11 @@ export function createBrowserQuestions() {
       if (open) return { outcome: "wait", ticket: open[0] };
       const ticket = randomUUID();
       const answered = new Promise<boolean>((resolve) => {
-        const timer = setTimeout(settle, msLeft, false);
+        const timer = setTimeout(() => {
+          // Else each further try would ask somebody who is not there.
+          refused.add(browser.key);
+          settle(false);
+        }, msLeft);
         timer.unref();
         function settle(allowed: boolean): void {
           clearTimeout(timer);

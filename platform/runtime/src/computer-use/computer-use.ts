@@ -67,6 +67,8 @@ export function createComputerUse(
   let use: Use | null = null;
   /** What the person said about browsers during a coworker's turn holds for all of it. */
   const questionsOf = new Map<string, BrowserQuestions>();
+  /** Whose turn is being ended, for which their AI app may take a while. */
+  const stopping = new Set<string>();
   /** The screen forgets the last coworker before it gets another one. */
   let released: Promise<unknown> = Promise.resolve();
 
@@ -151,7 +153,7 @@ export function createComputerUse(
   /** Gives the computer to a coworker, or says why not. */
   async function begin(session: string): Promise<Use | typeof NOT_ALLOWED> {
     if (!mayUse(session)) return NOT_ALLOWED;
-    if (!isWorking(session)) return STOPPED;
+    if (!isWorking(session) || stopping.has(session)) return STOPPED;
     if (use && use.session !== session) return TAKEN;
     if (!use) {
       const questions = questionsOf.get(session) ?? createBrowserQuestions();
@@ -199,6 +201,20 @@ export function createComputerUse(
       const host = hostOrRefuse();
       await askBroker(host, { method: "native/prepare", params: { explain: false, prompt: false } });
       return askBroker(host, { method: "tools/list", channel: crypto.randomUUID() });
+    },
+
+    /** Has a coworker who was stopped leave the computer at once, however long their turn takes to end. */
+    async leaveWhile(session: string, ending: Promise<void>): Promise<void> {
+      stopping.add(session);
+      if (use?.session === session) {
+        release();
+        publish(session);
+      }
+      try {
+        await ending;
+      } finally {
+        stopping.delete(session);
+      }
     },
 
     /** What a tool of the screen answers to a coworker. */

@@ -313,7 +313,8 @@ export function createSessions(context: RuntimeContext): Sessions {
     },
     async cancel(id, byPerson) {
       const row = find(id);
-      if (isOpenSessionState(row.state)) await liveSession(id).cancel(byPerson);
+      if (isOpenSessionState(row.state))
+        await context.computerUse.leaveWhile(id, liveSession(id).cancel(byPerson));
       const { state } = find(id);
       return isOpenSessionState(state) ? { state: "cancelled" } : { state };
     },
