@@ -124,6 +124,7 @@ const COMMANDS: Readonly<Record<string, Description>> = {
   reflog: { act: "looks", onlyNames: true, flags: `-# ${COMMITS}`, texts: "-n" },
   stash: {
     act: "changes",
+    onlyNames: true,
     shows: "-pu --patch",
     flags:
       "-kuaqp --keep-index --no-keep-index --include-untracked --all --quiet --index --patch --staged --stat --oneline",
@@ -229,7 +230,7 @@ const COMMANDS: Readonly<Record<string, Description>> = {
       --recurse-submodules --recursive --single-branch --no-single-branch --no-tags --shallow-submodules --sparse`,
     texts: "-boj --branch --depth --origin --jobs --filter --shallow-since",
   },
-  apply: { act: "changes" },
+  "apply am": { act: "changes" },
   help: { act: "looks", onlyNames: true },
   version: { act: "looks", onlyNames: true },
 };

@@ -70,7 +70,7 @@ export function runGit(args: Arguments, place: Place): void {
   for (const { name: option, value } of own)
     if (option === "C" && value === null) spoil(place);
     else if (option === "C") place.folders = place.folders.map((folder) => pathFrom(folder, value ?? ""));
-  if (name === "apply") runGitApply(rest, place);
+  if (name === "apply" || name === "am") runGitApply(rest, place);
   else runCommand(name ?? "", command, rest, place);
   place.folders = folders;
 }

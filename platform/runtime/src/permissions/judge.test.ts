@@ -164,6 +164,7 @@ const asked: Cases = [
   [null, "patch -p1 < sly.patch"],
   [null, `git apply <<'EOF'\n${patchOf(".mcp.json")}EOF`],
   [null, "cp sly.patch plain.patch; git apply plain.patch"],
+  [null, "cp -r hooked/.git ."],
   [null, "tar xzf sly.tgz"],
   [null, "curl -s localhost:3000 | tar xz"],
   ["push", `find a b ${"-exec find a b ".repeat(30)}`],

@@ -94,11 +94,11 @@ function decide(
 
   const changes = real.filter(({ act }) => act !== "read");
   const kept = askPaths.map((path) => realPath(resolve(folder, path)));
-  const isKept = ({ path, isDeep, isPartly }: (typeof changes)[number]) =>
+  const isKept = ({ act, path, isDeep, isPartly }: (typeof changes)[number]) =>
     [...kept, ...(isPartly ? [realPath(runtimeFolder)] : [])].some(
       (file) => isWithin(file, path) || (isDeep && isWithin(path, file)),
     ) ||
-    runsLater(path, environment) ||
+    runsLater(path, environment, act === "edit" && isDeep) ||
     TELLS_OF_LIMITS.test(relative(realPath(runtimeFolder), path).replaceAll(sep, "/"));
   // A stranger's files may be such as well.
   const isStrange = changes.some((touch) => touch.isStrange && isWithin(touch.path, realPath(folder)));

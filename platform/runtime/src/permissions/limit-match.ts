@@ -1,4 +1,4 @@
-import { type Dirent, existsSync, readdirSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { isIP } from "node:net";
 import { posix, resolve } from "node:path";
 import type { LimitPolicy, PermissionKind } from "@mivo/shared/records/hard-limit";
@@ -8,7 +8,7 @@ import { areFenced } from "./fenced-folders";
 import type { Rules } from "./judge";
 import { type PathPattern, readPathPattern } from "./path-patterns";
 import { patternToRegExp, withSlashes } from "./patterns";
-import { realPath } from "./real-path";
+import { entriesOf, realPath } from "./real-path";
 import type { CallEffects, CheckedCall } from "./tool-call";
 
 /** Whether a call does what a limit is about. "maybe" where its text does not tell. */
@@ -149,14 +149,6 @@ function findBelow(start: string, names: Names, isMeant: (path: string) => boole
       if (--names.left < 0) return "maybe";
     }
   return "no";
-}
-
-function entriesOf(folder: string): readonly Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true });
-  } catch {
-    return [];
-  }
 }
 
 /** "git push" is also "git -C folder push --force". */

@@ -1,5 +1,5 @@
-import { readdirSync } from "node:fs";
-import { isAbsolute, join, parse, sep } from "node:path";
+import { isAbsolute, parse, sep } from "node:path";
+import { entriesOf } from "./real-path";
 
 const SPECIAL = /[.+^${}()|\\]/g;
 
@@ -35,21 +35,13 @@ export function findByPattern(pattern: string, folder: string): readonly string[
     }
     const fits = patternToRegExp(name);
     found = found.flatMap((path) =>
-      namesIn(path)
-        .filter((entry) => fits.test(entry) && (name.startsWith(".") || !entry.startsWith(".")))
-        .map((entry) => join(path, entry)),
+      entriesOf(path)
+        .filter((entry) => fits.test(entry.name) && (name.startsWith(".") || !entry.name.startsWith(".")))
+        .map((entry) => `${path}/${entry.name}`),
     );
     if (found.length > MAX_FOUND) return null;
   }
   return found;
-}
-
-function namesIn(folder: string): readonly string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }
 
 /** Paths as patterns are written: with "/", also on Windows. */

@@ -1,4 +1,4 @@
-import { realpathSync } from "node:fs";
+import { type Dirent, readdirSync, realpathSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
 
 /** A path as it was written, seen from a folder. "link/.." is the folder above the link's end: nothing is shortened. */
@@ -14,5 +14,14 @@ export function realPath(path: string): string {
     if (parent === path) return path;
     const name = basename(path);
     return name === ".." ? resolve(realPath(parent), "..") : join(realPath(parent), name);
+  }
+}
+
+/** Nothing for what is no folder, or is closed. */
+export function entriesOf(folder: string): readonly Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch {
+    return [];
   }
 }

@@ -27,10 +27,15 @@ const IN_PATH = new RegExp(
   "i",
 );
 
-/** The path has to be a real one. */
+/** Whole folders in which some of that lies. */
+const AROUND = /(?:^|[\\/])(?:\.git|\.github|\.config|\.local(?:[\\/]share)?)$/i;
+
+/** The path has to be a real one. `isWhole`: all that lies below is new. */
 export const runsLater = (
   path: string,
   { PATH = "" }: Readonly<Record<string, string | undefined>>,
+  isWhole = false,
 ): boolean =>
   IN_PATH.test(path) ||
+  (isWhole && AROUND.test(path)) ||
   PATH.split(delimiter).some((folder) => isAbsolute(folder) && isWithin(realPath(folder), path));

@@ -1,7 +1,7 @@
 import { basename, join } from "node:path";
 import { isFolder } from "../folders/own-folders";
 import type { Act, Effects, Touch } from "./effects";
-import { pathFrom } from "./real-path";
+import { entriesOf, pathFrom } from "./real-path";
 import { ANY, isKnown, type Variables } from "./variables";
 
 /** The words of a command; null for one that is not known, and may be several or none. */
@@ -70,4 +70,8 @@ export function land(source: string | null, target: string | null, isDeep: boole
     isWhole || !(target.endsWith("/") || place.folders.some(isThere)) ? target : join(target, name);
   touch(place, "edit", into);
   if (isDeep) touch(place, "edit", into, { isDeep, isPartly: true });
+  if (isDeep && isWhole)
+    for (const folder of place.folders)
+      for (const entry of entriesOf(pathFrom(folder, source)))
+        touch(place, "edit", `${into}/${entry.name}`, { isDeep, isPartly: true });
 }
