@@ -59,7 +59,10 @@ export function buildThreadRow(thread: ThreadParts, sources: ThreadSources): Thr
   const { id, value, chats, sessionIds } = thread;
   const named = (coworkerId: string) => ({
     id: coworkerId,
-    name: sources.coworkerName(coworkerId) ?? coworkerId,
+    name:
+      sources.coworkerName(coworkerId) ??
+      chats.find((chat) => chat.value.coworker_id === coworkerId)?.value.coworker_name ??
+      coworkerId,
   });
   const leadChat = chats.find((chat) => chat.value.coworker_id === value.lead_coworker_id);
   const participants = new Set([value.lead_coworker_id, ...chats.map((chat) => chat.value.coworker_id)]);

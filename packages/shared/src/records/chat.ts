@@ -116,6 +116,8 @@ const chatFields = {
   folder: z.string().regex(ABSOLUTE_PATH).optional(),
   thread_id: IdSchema.nullable().default(null),
   coworker_id: IdSchema,
+  /** What the coworker was called, once they have been removed. */
+  coworker_name: z.string().min(1).optional(),
   title: z
     .string()
     .min(1)

@@ -121,7 +121,8 @@ it("forgets a project without touching its folder, and a coworker without what w
   await change("coworker", "remove", "cy", true);
   expect(await change("coworker", "remove", "bo", true)).toEqual({ state: "done", dismissed: 0 });
   expect(stored("coworkers", "bo")).toBeUndefined();
-  expect([stored("chats", led.id)?.archived, stored("threads", thread_id)?.archived]).toEqual([true, true]);
+  expect(stored("chats", led.id)).toMatchObject({ archived: true, coworker_name: "bo" });
+  expect(stored("threads", thread_id)).toMatchObject({ archived: true });
   expect(stored("projects", "plans")).toMatchObject({ lead_coworker_id: "ada", lead_promoted: true });
 
   expect(await change("project", "remove", "plans", true)).toEqual({ state: "done", dismissed: 0 });

@@ -213,6 +213,7 @@ function planForTask({ records, directory }: RuntimeContext, { action, id }: Sub
 /** What was said with a coworker stays, archived, and so do the threads that it led. */
 function planForCoworker({ records, directory }: RuntimeContext, { action, id }: Subject): Plan | null {
   if (action !== "remove" || !records.get("coworkers", id)) return null;
+  const name = records.read("coworkers", id)?.value?.name;
   const threads = records.known("threads", { lead_coworker_id: id });
   const chats = records
     .known("chats")
@@ -225,7 +226,12 @@ function planForCoworker({ records, directory }: RuntimeContext, { action, id }:
     removeFiles: () => rm(coworkerFolder(directory, id), { recursive: true, force: true }),
     write() {
       for (const chat of chats)
-        records.change("chats", chat.id, (value) => ({ ...value, archived: true, pinned_at: undefined }));
+        records.change("chats", chat.id, (value) => ({
+          ...value,
+          archived: true,
+          pinned_at: undefined,
+          ...(name && value.coworker_id === id && { coworker_name: name }),
+        }));
       for (const thread of threads)
         records.change("threads", thread.id, (value) => ({ ...value, archived: true }));
       for (const project of records.known("projects", { lead_coworker_id: id })) {

@@ -38,7 +38,7 @@ export interface ChatViewSource {
 
 type ChatFields = Pick<
   Chat,
-  "title" | "active_session_id" | "session_ids" | "coworker_id" | "project_id" | "folder"
+  "title" | "active_session_id" | "session_ids" | "coworker_id" | "coworker_name" | "project_id" | "folder"
 >;
 
 interface ChatViewParts {
@@ -137,6 +137,7 @@ const chatFields = ({
   active_session_id,
   session_ids,
   coworker_id,
+  coworker_name,
   project_id,
   folder,
 }: Chat): ChatFields => ({
@@ -145,6 +146,7 @@ const chatFields = ({
   session_ids,
   coworker_id,
   project_id,
+  ...(coworker_name !== undefined && { coworker_name }),
   ...(folder !== undefined && { folder }),
 });
 
@@ -162,7 +164,10 @@ export function useChatModel(
   const statuses = useStatusesOf(sessionIds);
   const logs = useSessionLogs(sessionIds);
   const history = useHistory(chatId);
-  const coworkerName = useStoreSelector(coworkersStore, (rows) => nameOf(rows, chat?.coworker_id));
+  const coworkerName = useStoreSelector(
+    coworkersStore,
+    (rows) => nameOf(rows, chat?.coworker_id) ?? chat?.coworker_name,
+  );
   const projectName = useStoreSelector(projectsStore, (rows) => nameOf(rows, chat?.project_id));
   const archived = useIsArchived(chatId);
   const [joinSegments] = useState(segmentJoiner);

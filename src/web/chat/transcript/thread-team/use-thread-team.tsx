@@ -60,7 +60,10 @@ function useThreadMembers(chatId: string): ThreadMembers | null {
         .map(({ id, value }) => ({
           id,
           value,
-          name: names.find((coworker) => coworker.id === value.coworker_id)?.name ?? unknown,
+          name:
+            names.find((coworker) => coworker.id === value.coworker_id)?.name ??
+            value.coworker_name ??
+            unknown,
         })),
     [threadId, names, unknown],
   );

@@ -75,6 +75,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.viewProfile": "Se profilen til {agent}",
   "chat.archiveDismissed": "{count, plural, one {Avviste # åpen oppgave.} other {Avviste # åpne oppgaver.}}",
   "chat.thread.participants": "Deltakere i tråden",
+  "chat.thread.sentTo": "Sendt til {names}",
+  "chat.thread.open": "Åpne tråden",
   "chat.thread.asked": "Spurte {names}",
   "chat.thread.readOnly": "Du kan lese denne samtalen. For å styre arbeidet, send en melding til {agent}.",
   "chat.team.from": "Fra {agent}",

@@ -77,6 +77,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.archiveDismissed":
     "{count, plural, one {# tarefa aberta dispensada.} other {# tarefas abertas dispensadas.}}",
   "chat.thread.participants": "Participantes da conversa",
+  "chat.thread.sentTo": "Enviada para {names}",
+  "chat.thread.open": "Abrir a conversa",
   "chat.thread.asked": "Consultou {names}",
   "chat.thread.readOnly":
     "Você pode ler esta conversa. Para orientar o trabalho, mande uma mensagem para {agent}.",
