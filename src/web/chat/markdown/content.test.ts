@@ -32,6 +32,11 @@ it.each([
     "see www.example.com",
     '<p>see <a href="http://www.example.com">www.example.com</a></p>',
   ],
+  [
+    "an address of mail or chat as a whole",
+    "mailto:a@b.c, xmpp:a@b.c/home.",
+    '<p><a href="mailto:a@b.c">mailto:a@b.c</a>, <a href="xmpp:a@b.c/home">xmpp:a@b.c/home</a>.</p>',
+  ],
 ])("draws %s", (_, text, expected) => {
   expect(html(text)).toBe(expected);
 });

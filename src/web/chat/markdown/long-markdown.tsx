@@ -5,6 +5,7 @@ import type { FootnoteLabels } from "./parse";
 import { keepBlocks, knownBlocks } from "./read-texts";
 import { useMarkdownLabels } from "./text";
 import { renderMarkdownBlocks } from "./worker-client";
+import { estimatedHeight, WrittenText } from "./written-text";
 
 /**
  * A text too long to be read at once and without a place to cut it, such as a code block of many screens. A worker
@@ -16,13 +17,6 @@ export function LongMarkdown({ text }: { readonly text: string }) {
   if (blocks === undefined) return <div aria-busy="true" style={{ height: estimatedHeight(text) }} />;
   return blocks ? <MarkdownBlocks key={text} blocks={blocks} labels={labels} /> : <WrittenText text={text} />;
 }
-
-const CHARS_PER_LINE = 90;
-const LINE_HEIGHT = 24;
-
-/** About how high a text is, in pixels. */
-export const estimatedHeight = ({ length }: string): number =>
-  Math.ceil(length / CHARS_PER_LINE) * LINE_HEIGHT;
 
 type Blocks = readonly string[] | null;
 
@@ -41,24 +35,4 @@ function useMarkdownBlocks(text: string, labels: FootnoteLabels): Blocks | undef
     return () => wanted.abort();
   }, [text, labels]);
   return answer?.text === text ? answer.blocks : knownBlocks(text);
-}
-
-/** Lines of any length, some at a time. */
-const SOME_LINES = /.{1,4000}(?:\n|$)|.{1,4000}/gs;
-
-function WrittenText({ text }: { readonly text: string }) {
-  return (
-    <div className="wrap-anywhere whitespace-pre-wrap">
-      {text.match(SOME_LINES)?.map((lines, index) => (
-        <div
-          // biome-ignore lint/suspicious/noArrayIndexKey: the text does not change.
-          key={index}
-          className="[content-visibility:auto]"
-          style={{ containIntrinsicSize: `auto ${estimatedHeight(lines)}px` }}
-        >
-          {lines}
-        </div>
-      ))}
-    </div>
-  );
 }

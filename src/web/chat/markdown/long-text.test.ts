@@ -28,8 +28,13 @@ it("gives what cannot be cut a piece of its own, also at the end", () => {
 });
 
 it("gives a piece what it names and another one defines", () => {
-  const text = "See [a][one].\n\n[Two][two]\n\n[one]: /one\n[two]: /two\n";
-  expect(withDefinitions("See [a][one].\n\n", definitionsIn(text))).toBe(
-    "See [a][one].\n\n\n\n[one]: /one\n",
-  );
+  const text = "See [One][].\n\n[Two][two]\n\n[one]: /one\n[two]: /two\n";
+  expect(withDefinitions("See [One][].\n\n", definitionsIn(text))).toBe("See [One][].\n\n\n\n[one]: /one\n");
+});
+
+it("cuts a list without room between its items, and no paragraph in its middle", () => {
+  const list = "- word\n".repeat(3000);
+  expect(createTextCutter()(list, true).settled.length).toBeGreaterThan(2);
+  const lines = "word after word\n".repeat(3000);
+  expect(createTextCutter()(`${lines}\n${paragraph}`, true).settled).toEqual([`${lines}\n`]);
 });

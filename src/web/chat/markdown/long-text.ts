@@ -1,4 +1,4 @@
-import { type FenceLine, fenceAfter, isTableRowCandidate, linesOf } from "./streaming";
+import { type FenceLine, fenceAfter, linesOf } from "./streaming";
 
 /** About how many characters a piece of a long text has: a screen full, which is read and drawn within a frame or two. */
 const PIECE_CHARS = 4_000;
@@ -49,6 +49,9 @@ export function createTextCutter(): (text: string, isComplete: boolean) => CutTe
   };
 }
 
+/** What needs no empty line before it; any other line goes on with the paragraph. */
+const BEGINS_BLOCK = /^(?:[-+*]|\d{1,9}[.)]|#{1,6})[ \t]|^(?:```|~~~)/;
+
 /** Where the next piece begins; null while that may still come. A block that is long itself gets a piece of its own. */
 function endOfPiece(text: string, isComplete: boolean): number | null {
   let fence: FenceLine | null = null;
@@ -60,7 +63,7 @@ function endOfPiece(text: string, isComplete: boolean): number | null {
       if (start >= PIECE_CHARS) return block > 0 && start - block > PIECE_CHARS ? block : start;
       block = start;
     }
-    if (isOutermost && start >= DENSE_PIECE_CHARS && !isTableRowCandidate(line)) return start;
+    if (isOutermost && start >= DENSE_PIECE_CHARS && BEGINS_BLOCK.test(line)) return start;
     fence = fenceAfter(fence, line);
     afterBlank = line.trim() === "";
   }
@@ -78,10 +81,15 @@ const DEFINITION = /^ {0,3}\[([^\]\n]+)\]:.*$/gm;
 export const definitionsIn = (text: string): readonly Definition[] =>
   Array.from(text.matchAll(DEFINITION), ([definition, label = ""]) => ({ label, text: definition }));
 
+/** Labels are the same whatever their case and the spaces within. */
+const asLabel = (text: string): string => text.replace(/\s+/g, " ").toLowerCase();
+
 /** A piece of a text with what it names and other pieces define. */
 export function withDefinitions(piece: string, definitions: readonly Definition[]): string {
+  if (definitions.length === 0) return piece;
+  const named = asLabel(piece);
   const missing = definitions.filter(
-    ({ label, text }) => piece.includes(`[${label}]`) && !piece.includes(text),
+    ({ label, text }) => named.includes(`[${asLabel(label)}]`) && !piece.includes(text),
   );
   return missing.length === 0 ? piece : `${piece}\n\n${missing.map(({ text }) => text).join("\n")}\n`;
 }

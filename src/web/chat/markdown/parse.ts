@@ -1,12 +1,13 @@
 import { readMarkdown } from "@mivo/shared/values/markdown";
 import type * as Markdown from "mdast";
-import type {
-  MarkupElement,
-  MarkupNode,
-  MarkupProperties,
-  MarkupTag,
-  MarkupText,
-  SourceRange,
+import {
+  type MarkupElement,
+  type MarkupNode,
+  type MarkupProperties,
+  type MarkupTag,
+  type MarkupText,
+  nodeText,
+  type SourceRange,
 } from "./markup";
 
 export interface FootnoteLabels {
@@ -162,7 +163,28 @@ function table(node: Markdown.Table, document: DocumentContext, source?: SourceR
 }
 
 const inlines = (nodes: readonly Markdown.PhrasingContent[], document: DocumentContext): MarkupNode[] =>
-  nodes.flatMap((node) => inline(node, document));
+  withWholeAddresses(nodes.flatMap((node) => inline(node, document)));
+
+const SCHEME_BEFORE = /(?<![\w.])(?:mailto|xmpp):$/i;
+
+/** The parser links "ana@example.com" alone where "xmpp:ana@example.com/home" stands. */
+function withWholeAddresses(nodes: MarkupNode[]): MarkupNode[] {
+  for (const [index, link] of nodes.entries()) {
+    const before = nodes[index - 1];
+    if (before?.type !== "text" || link.type !== "element" || link.tag !== "a") continue;
+    const [scheme] = SCHEME_BEFORE.exec(before.value) ?? [];
+    const address = nodeText(link);
+    if (scheme === undefined || link.properties.href !== `mailto:${address}`) continue;
+    const after = nodes[index + 1];
+    const [rest = ""] =
+      (/^x/i.test(scheme) && after?.type === "text" && /^\/[\w@.]*\w/.exec(after.value)) || [];
+    const whole = scheme + address + rest;
+    nodes[index - 1] = { ...before, value: before.value.slice(0, -scheme.length) };
+    nodes[index] = { ...link, properties: { href: encodeTarget(whole) }, children: [textNode(whole)] };
+    if (after?.type === "text") nodes[index + 1] = { ...after, value: after.value.slice(rest.length) };
+  }
+  return nodes;
+}
 
 function inline(node: Markdown.RootContent, document: DocumentContext): readonly MarkupNode[] {
   const source = sourceOf(node);

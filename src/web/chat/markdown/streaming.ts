@@ -2,6 +2,8 @@ export interface FenceLine {
   /** The run of backticks or tildes. */
   readonly marker: string;
   readonly info: string;
+  /** Where the text of the list item begins that begins with the code block. */
+  readonly indent?: number;
 }
 
 /** A line that could open or close a code block. */
@@ -17,11 +19,17 @@ export function closesFence(line: string, opening: FenceLine): boolean {
 
 const opensFence = (fence: FenceLine) => !(fence.marker.startsWith("`") && fence.info.includes("`"));
 
+const LIST_MARKS = /^(?:[ \t]*(?:[-+*]|\d{1,9}[.)])[ \t]{1,4})+/;
+
 /** The code block that is open after the line. */
 export function fenceAfter(open: FenceLine | null, line: string): FenceLine | null {
-  if (open) return closesFence(line, open) ? null : open;
-  const fence = parseFenceLine(line);
-  return fence && opensFence(fence) ? fence : null;
+  const indent = open?.indent ?? 0;
+  // A code block ends with its list item.
+  if (open && line.slice(0, indent).trim() === "") return closesFence(line.slice(indent), open) ? null : open;
+  const [marks = ""] = LIST_MARKS.exec(line) ?? [];
+  const fence = parseFenceLine(line.slice(marks.length));
+  if (!fence || !opensFence(fence)) return null;
+  return marks === "" ? fence : { ...fence, indent: marks.length };
 }
 
 export const isTableRowCandidate = (line: string): boolean => line.trim() !== "" && line.includes("|");
@@ -62,10 +70,10 @@ export function splitStreamingTail(text: string): StreamingTail {
   let fenceStart = 0;
   let table: Line[] = [];
   for (const line of linesOf(text)) {
-    const wasOpen: boolean = fence !== null;
-    fence = fenceAfter(fence, line.text);
-    if (fence && !wasOpen) fenceStart = line.start;
-    if (wasOpen || fence) table = [];
+    const before: FenceLine | null = fence;
+    fence = fenceAfter(before, line.text);
+    if (fence && fence !== before) fenceStart = line.start;
+    if (before || fence) table = [];
     else if (isTableRowCandidate(line.text) || (table.length === 1 && isPartialDelimiterRow(line.text)))
       table.push(line);
     else if (line.text !== "" || line.start < text.length) table = [];

@@ -4,9 +4,11 @@ import { useI18n } from "../../i18n/use-i18n";
 import { useSettings } from "../../stores/records";
 import { MarkdownBody } from "./body";
 import type { TablePart } from "./elements";
+import { LONG_PIECE_CHARS } from "./long-text";
 import type { FootnoteLabels } from "./parse";
 import type { Reveal } from "./reveal";
 import { createStreamSplitter, type StreamedText } from "./streaming";
+import { WrittenText } from "./written-text";
 
 /** What a piece of a text begins with, which decides how far it stands from the one before; a paragraph is the rule. */
 export const beginsWith = (piece: string): "heading" | "block" | undefined =>
@@ -84,7 +86,12 @@ export function MarkdownText(props: MarkdownTextProps) {
         // An element of its own, because the browser looks at all that stands beside what is new.
         // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only added, and the last one keeps its elements when it settles.
         <div key={index} className="mivo-markdown" data-begins={beginsWith(piece)}>
-          <MarkdownBody text={piece} {...labels} reveal={reveal} />
+          {streaming && piece.length > LONG_PIECE_CHARS ? (
+            // To read it again with each word would hold up the page.
+            <WrittenText text={piece} />
+          ) : (
+            <MarkdownBody text={piece} {...labels} reveal={reveal} />
+          )}
         </div>
       ))}
       {placeholder !== undefined && <p className="text-secondary">{placeholder}</p>}

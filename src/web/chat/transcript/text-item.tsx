@@ -2,7 +2,7 @@ import { startTransition, useContext, useEffect, useMemo, useState } from "react
 import { useLiveTextEntry } from "../../stores/live-text";
 import { useSettings } from "../../stores/records";
 import { LinkCardsContext } from "../markdown/body";
-import { estimatedHeight, LongMarkdown } from "../markdown/long-markdown";
+import { LongMarkdown } from "../markdown/long-markdown";
 import {
   createTextCutter,
   type Definition,
@@ -13,6 +13,7 @@ import {
 import { type Reveal, revealInPieces } from "../markdown/reveal";
 import { FocusedMessage, MessageFocusContext } from "../markdown/search-marks";
 import { beginsWith, MessageMarkdown } from "../markdown/text";
+import { estimatedHeight } from "../markdown/written-text";
 import { useMessageCards } from "./message-cards";
 import type { TextEntry } from "./model/model";
 import { NearView } from "./near-view";
