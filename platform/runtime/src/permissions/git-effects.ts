@@ -60,6 +60,8 @@ const PLAIN_SETTING =
 
 export function runGit(args: Arguments, place: Place): void {
   const { effects, folders } = place;
+  // It looks for repositories and reads their settings.
+  place.step(20);
   const { given: own, operands, isClear } = readArguments(args, OWN, true);
   const [name = null, ...rest] = operands;
   effects.commands.push(["git", ...operands.map(orOpen)]);
@@ -109,12 +111,13 @@ function runCommand(name: string, command: GitCommand, args: Arguments, place: P
   if (repositories.some((repository) => runsPrograms(repository, !/^(?:looks|shows)$/.test(act))))
     spoil(place);
   if (act === "reaches" || command.reachesOut || (name === "remote" && first === "show"))
-    effects.hosts.push(...hostsOf(words, repositories));
+    effects.hosts.push(...hostsOf(name === "remote" ? words[1] : words[0], repositories));
 
   // Before "--" stand names of commits, and without it also files.
+  const isPattern = (word: string | null) => /^:|[*?[]/.test(word ?? "");
   const isThere = (word: string | null) => folders.some((folder) => existsSync(pathFrom(folder, word ?? "")));
-  const named = command.onlyNames ? [] : end < 0 ? words.filter(isThere) : behind;
-  const paths = named.map((path) => (/^:|[*?[]/.test(path ?? "") ? null : path));
+  const found = end < 0 ? words.filter((word) => isPattern(word) || isThere(word)) : behind;
+  const paths = command.onlyNames ? [] : found.map((path) => (isPattern(path) ? null : path));
   const isShown =
     act === "shows"
       ? !among(given, command.hides) || among(given, command.shows)
@@ -167,9 +170,11 @@ function changeFiles(
     for (const path of paths.slice(0, words.length - 1)) touch(place, "move", path, { isDeep: true });
     for (const path of paths) land(path, words.at(-1) ?? null, true, place);
   } else
-    for (const path of paths.length > 0 ? paths : ["."])
-      for (const act of ["edit", "delete"] as const)
+    for (const act of ["edit", "delete"] as const) {
+      for (const path of paths) touch(place, act, path);
+      for (const path of paths.length > 0 ? paths : ["."])
         touch(place, act, path, { isDeep: true, isPartly: true });
+    }
 }
 
 /** The host of an address as git writes them; undefined for a folder, null for one that could be any. */
@@ -181,10 +186,13 @@ function urlHost(url: string): string | null | undefined {
   return host === undefined ? undefined : hostOf(host);
 }
 
-/** Where the command goes, or could go by the repository's settings. */
-function hostsOf(words: Arguments, repositories: readonly Repository[]): Effects["hosts"] {
-  const given = words.map((word) => urlHost(word ?? "")).filter((host) => host !== undefined);
-  if (given.length > 0) return given;
+/** Where the command goes, or could go by the repository's settings: what it names may be a name from there. */
+function hostsOf(address: string | null | undefined, repositories: readonly Repository[]): Effects["hosts"] {
+  if (address === null) return [null];
+  if (address !== undefined && !/^[\w.-]+$/.test(address)) {
+    const host = urlHost(address);
+    return host === undefined ? [] : [host];
+  }
   const settings = repositories.map((repository) => repository.settings).join("\n");
   const urls = [...settings.matchAll(/^\s*(?:push)?url\s*=\s*(.+?)\s*$/gim)].map(([, url = ""]) =>
     urlHost(url),

@@ -24,6 +24,8 @@ for (const file of [
   writeFileSync(join(home, file), "");
 mkdirSync(join(cwd, "hooked/.git/hooks"), { recursive: true });
 writeFileSync(join(cwd, "hooked/.git/hooks/pre-commit"), "cat ../secret/key.txt");
+mkdirSync(join(cwd, "remote/.git"), { recursive: true });
+writeFileSync(join(cwd, "remote/.git/config"), '[remote "origin"]\n\turl = git@example.com:a/b.git\n');
 const patchOf = (path: string) => `--- a/${path}\n+++ b/${path}\n@@ -0,0 +1 @@\n+x\n`;
 writeFileSync(join(cwd, "plain.patch"), patchOf("src/a.ts"));
 writeFileSync(join(cwd, "sly.patch"), patchOf("src/a.ts") + patchOf(".claude/settings.json"));
@@ -112,6 +114,7 @@ const refused: Cases = [
   ["push", "git push"],
   ["push", "git -C . push --force origin main"],
   ["push", "true && /usr/bin/git push"],
+  ["host", "cd remote && git push origin HEAD:main"],
   ["host", "curl -s https://api.example.com/x"],
   ["host", "exec 3<>/dev/tcp/example.com/80"],
   ["web", "wget https://mivo.test"],
@@ -148,6 +151,7 @@ const asked: Cases = [
   ["secret", "read f < list; cat $f"],
   ["secret", "git log -U1"],
   ["secret", "git checkout main"],
+  ["secret", "git diff src 'sec*'"],
   ["push", "x='a[$(git push)]'; echo $((x))"],
   ["push", "PS4='$(git push)'; set -x; true"],
   ["push", "exec -a ls git push"],

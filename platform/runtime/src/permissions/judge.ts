@@ -33,7 +33,7 @@ export interface Rules {
   readonly fenced: readonly FencedFolder[];
 }
 
-export type Verdict =
+type Verdict =
   /** No rule speaks against it. The AI app may still ask for itself. */
   | { readonly type: "pass" }
   /** The reason is the text of the limit, by which the chat shows it. Null: a rule of Mivo's own. */

@@ -45,7 +45,7 @@ export interface GivenOption {
   readonly value: string | null;
 }
 
-export interface ReadArguments {
+interface ReadArguments {
   readonly given: readonly GivenOption[];
   readonly operands: Arguments;
   /** Every option is known. */

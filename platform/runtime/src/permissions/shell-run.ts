@@ -59,7 +59,7 @@ const both = (...lists: readonly Folders[]): Folders => [...new Set(lists.flat()
 const after = (folders: Folders): After => ({ done: folders, failed: folders });
 const anyway = ({ done, failed }: After): Folders => both(done, failed);
 
-export type Functions = Map<string, { readonly body: SyntaxNode; readonly isSure: boolean }>;
+type Functions = Map<string, { readonly body: SyntaxNode; readonly isSure: boolean }>;
 
 /** Takes in a line that stands in another one so many times over. `isOwn`: its shell's folder ends with it. */
 export function readLine(
