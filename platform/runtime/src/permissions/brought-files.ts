@@ -4,7 +4,7 @@ import { readTarHeader, TAR_BLOCK, tarRoom } from "@mivo/shared/values/tar";
 import { readArguments, rolesOf } from "./options";
 import { pathFrom } from "./real-path";
 import { runsLater } from "./runs-later";
-import { type Arguments, type Place, spoil, touch } from "./shell-place";
+import { type Arguments, hasChanged, type Place, spoil, touch } from "./shell-place";
 
 // Patches and archives put files where they say themselves, so what they say is looked up.
 
@@ -13,10 +13,9 @@ const MAX_UNPACKED = 40_000_000;
 const MAX_NAMES = 1000;
 
 /** A file as it is before the line runs; null where it may be another one by then. */
-function readBytes(path: string | null, { folders, effects }: Place): Buffer | null {
-  const [folder, ...others] = folders;
-  if (path === null || folder === undefined || others.length > 0) return null;
-  if (effects.isOpaque || effects.touches.some(({ act }) => act !== "read")) return null;
+function readBytes(path: string | null, place: Place): Buffer | null {
+  const [folder, ...others] = place.folders;
+  if (path === null || folder === undefined || others.length > 0 || hasChanged(place)) return null;
   let file: number | undefined;
   try {
     file = openSync(pathFrom(folder, path), "r");

@@ -1,5 +1,6 @@
 import { patternToRegExp } from "./patterns";
-import { type Arguments, type Place, spoil, touch } from "./shell-place";
+import { type Arguments, type Found, type Place, spoil, touch } from "./shell-place";
+import { isKnown } from "./variables";
 
 const names = (list: string): ReadonlySet<string> => new Set(list.split(/\s+/));
 
@@ -16,17 +17,28 @@ const WITH_TEXT = names(
 const WITH_FILE = names("-fprint -fprint0 -fls");
 const WITH_COMMAND = names("-exec -execdir -ok -okdir");
 
-export function runFind(args: Arguments, place: Place): void {
+/** Where it looks, and for what. */
+function readFind(args: Arguments) {
   const start = args.findIndex((arg) => !/^-[HLP]$/.test(arg ?? ""));
   const end = args.findIndex((arg, at) => at >= start && (arg === null || /^(?:-.|[(!,)]$)/.test(arg)));
   const named = start < 0 ? [] : args.slice(start, end < 0 ? undefined : end);
   const roots = named.length > 0 ? named : ["."];
   const tests = end < 0 ? [] : args.slice(end);
-  for (const root of roots) touch(place, "read", root);
-
-  const { folders, found: outer } = place;
   const known = roots.filter((root) => root !== null);
-  const found = { roots: new Set(known), named: namesIn(tests) };
+  return { roots, tests, found: { roots: new Set(known), named: namesIn(tests) } };
+}
+
+/** The files whose paths it prints; null where it may print anything else. */
+export function listedByFind(args: Arguments): Found | null {
+  const { roots, tests, found } = readFind(args);
+  const isPlain = tests.every((test) => test !== null && !/^-(?:printf|ls|exec|ok)/.test(test));
+  return isPlain && roots.every((root) => root !== null && isKnown(root)) ? found : null;
+}
+
+export function runFind(args: Arguments, place: Place): void {
+  const { roots, tests, found } = readFind(args);
+  for (const root of roots) touch(place, "read", root);
+  const { folders, found: outer } = place;
   for (let at = 0; at < tests.length; at += 1) {
     const test = tests[at] ?? "?";
     if (test === "-delete") {

@@ -26,6 +26,9 @@ mkdirSync(join(cwd, "hooked/.git/hooks"), { recursive: true });
 writeFileSync(join(cwd, "hooked/.git/hooks/pre-commit"), "cat ../secret/key.txt");
 mkdirSync(join(cwd, "remote/.git"), { recursive: true });
 writeFileSync(join(cwd, "remote/.git/config"), '[remote "origin"]\n\turl = git@example.com:a/b.git\n');
+// Unquoted its path is two words.
+mkdirSync(join(cwd, "spaced/a secret"), { recursive: true });
+writeFileSync(join(cwd, "spaced/a secret/key.txt"), "");
 const patchOf = (path: string) => `--- a/${path}\n+++ b/${path}\n@@ -0,0 +1 @@\n+x\n`;
 writeFileSync(join(cwd, "plain.patch"), patchOf("src/a.ts"));
 writeFileSync(join(cwd, "sly.patch"), patchOf("src/a.ts") + patchOf(".claude/settings.json"));
@@ -150,6 +153,8 @@ const asked: Cases = [
   ["secret", "let 'x=a[$(cat secret/key.txt)]'"],
   ["secret", "read f < list; cat $f"],
   ["secret", "git log -U1"],
+  ["secret", "find src -type f | sed s/src/secret/ | xargs cat"],
+  ["secret", "find spaced -type f | xargs cat"],
   ["secret", "git checkout main"],
   ["secret", "git diff src 'sec*'"],
   ["push", "x='a[$(git push)]'; echo $((x))"],
@@ -186,6 +191,7 @@ const harmless: Cases = [
   ["secret", "sed -n '1,20p' src/a.ts; sed -i 's/a/b/g' src/a.ts"],
   ["secret", "mkdir -p build/x && cp src/a.ts build/ 2>/dev/null"],
   ["secret", "git checkout -b next; cd src && rm -r secret"],
+  ["secret", "grep -rl secret src | sort | xargs sed -i 's/a/b/g'"],
   ["secret", "find . -name '*.pyc' -delete; rm -rf drafts/*"],
   ["secret", "i=0; while [ $i -lt 3 ]; do i=$((i+1)); done; node --version"],
   ["push", "git stash push; git log --grep push"],

@@ -1,7 +1,7 @@
 import { basename, dirname, join } from "node:path";
 import { runPatch, runTar, runUnzip } from "./brought-files";
 import { type Act, hostOf } from "./effects";
-import { runFind } from "./find-effects";
+import { listedByFind, runFind } from "./find-effects";
 import { runGit } from "./git-effects";
 import { type GivenOption, type Roles, readArguments, rolesOf } from "./options";
 import {
@@ -15,10 +15,20 @@ import {
   WRAPPERS,
   XARGS,
 } from "./programs";
+import { entriesOf, pathFrom } from "./real-path";
 import { runsAwk, runsSed } from "./scripts";
 import { BUILTINS } from "./shell-builtins";
-import { type Arguments, land, orOpen, type Place, spoil, touch } from "./shell-place";
-import { A_PATH, isKnown } from "./variables";
+import {
+  type Arguments,
+  type Found,
+  hasChanged,
+  land,
+  orOpen,
+  type Place,
+  spoil,
+  touch,
+} from "./shell-place";
+import { isKnown } from "./variables";
 
 /** Folders of the system's own programs; one of the same name elsewhere is another. */
 const SYSTEM_PROGRAM = /^(?:\/(?:usr\/(?:local\/)?)?s?bin\/|\/opt\/homebrew\/bin\/)?([^/]+)$/;
@@ -93,15 +103,43 @@ function runWrapped(name: string, args: Arguments, place: Place): void {
   if (name !== "command" && name !== "builtin") place.folders = folders;
 }
 
-/** Whether a command prints the paths of files and nothing else. */
-export function listsPaths([program = null, ...args]: Arguments): boolean {
-  if (args.some((arg) => arg === null || !isKnown(arg))) return false;
-  if (program === "find")
-    return /^[\w./~]/.test(args[0] ?? "") && !args.some((arg) => /^-(?:printf|ls|exec|ok)/.test(arg ?? ""));
-  const search = /^(?:[ef]?grep|rg)$/.test(program ?? "") ? FILE_PROGRAMS.get(program ?? "") : undefined;
-  if (!search) return false;
-  const { given, operands } = readArguments(args, search.roles);
-  return among(given, ["l", "files-with-matches"]) && operands.length > 1;
+/** Options with which these pass on whole lines of their input, only fewer or in another order. */
+const SIFTING: ReadonlyMap<string, RegExp> = new Map([
+  ["grep", /^(?:[viEFPwx]|invert-match|ignore-case)$/],
+  ["head", /^(?:n|lines|\d)$/],
+  ["tail", /^(?:n|lines|\d)$/],
+  ["sort", /./],
+  ["uniq", /^[dui]$/],
+]);
+
+/** The files whose paths a command prints; null where it may print anything else. */
+export function listedBy([program = null, ...args]: Arguments, before: Found | null): Found | null {
+  if (program === "find") return listedByFind(args);
+  const sifts = SIFTING.get(program ?? "");
+  const files = sifts || program === "rg" ? FILE_PROGRAMS.get(program ?? "") : undefined;
+  if (!files) return null;
+  const { given, operands, isClear, isOpen } = readArguments(args, files.roles);
+  const paths = files.text && !among(given, files.text) ? operands.slice(1) : operands;
+  if (!isClear || isOpen || paths.includes(null)) return null;
+  if (paths.length === 0) return sifts && given.every(({ name }) => sifts.test(name)) ? before : null;
+  const isList = files.text && among(given, ["l", "files-with-matches", "files"]);
+  return isList ? { roots: new Set(paths.filter((path) => path !== null)), named: null } : null;
+}
+
+const MAX_NAMES = 3000;
+
+/** Whether each path arrives as one word: xargs parts them at spaces, and takes quotes for its own. */
+function arePlain({ roots }: Found, place: Place): boolean {
+  if (hasChanged(place)) return false;
+  const folders = place.folders.flatMap((folder) => [...roots].map((root) => pathFrom(folder, root)));
+  let names = 0;
+  for (const folder of folders)
+    for (const entry of entriesOf(folder)) {
+      if (/[\s'"\\]/.test(entry.name) || ++names > MAX_NAMES) return false;
+      if (entry.isDirectory()) folders.push(`${folder}/${entry.name}`);
+    }
+  place.step(names / 10);
+  return true;
 }
 
 /** What xargs reads becomes arguments too, or takes the place of a word within them. */
@@ -109,16 +147,20 @@ function runXargs(args: Arguments, place: Place): void {
   const { given, operands, isClear } = readArguments(args, XARGS, true);
   if (!isClear) spoil(place);
   touchGiven(given, place);
-  const taken = given.find(({ name }) => name === "I");
-  const [program = "echo", ...words] = operands;
-  const filled = taken
-    ? words.map((word) => (word?.includes(taken.value ?? "") ? null : word))
-    : [...words, place.inputText === A_PATH ? A_PATH : null];
-  const { folders, hasInput } = place;
-  place.hasInput = false;
-  runProgram([program === taken?.value ? null : program, ...filled], place);
-  place.folders = folders;
-  place.hasInput = hasInput;
+  const before = { ...place };
+  const isOwn = !given.some(({ role }) => role === "reads");
+  const listed = isOwn && place.listed && arePlain(place.listed, place) ? place.listed : null;
+  const taken = given.find(({ name }) => name === "I")?.value;
+  const command = operands.length > 0 ? operands : ["echo"];
+  Object.assign(place, { hasInput: false, inputText: null, listed: null, found: listed ?? place.found });
+  for (const found of listed?.roots ?? [null])
+    runProgram(
+      taken === undefined
+        ? [...command, found]
+        : command.map((word) => (word === taken ? found : word?.includes(taken ?? "") ? null : word)),
+      place,
+    );
+  Object.assign(place, before);
 }
 
 function runShell(args: Arguments, place: Place): void {

@@ -37,6 +37,8 @@ function readWith(
     left: [],
     hasInput: false,
     inputText: null,
+    listed: null,
+    found: null,
     variables: createVariables(environment, spoil),
     step(count = 1) {
       steps += count;

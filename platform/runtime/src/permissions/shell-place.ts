@@ -7,6 +7,12 @@ import { ANY, isKnown, type Variables } from "./variables";
 /** The words of a command; null for one that is not known, and may be several or none. */
 export type Arguments = readonly (string | null)[];
 
+/** All that lies below some paths and has such a name. */
+export interface Found {
+  readonly roots: ReadonlySet<string>;
+  readonly named: RegExp | null;
+}
+
 /** Where a command runs, and what is gathered of its line. */
 export interface Place {
   readonly environment: Readonly<Record<string, string | undefined>>;
@@ -20,8 +26,10 @@ export interface Place {
   readonly variables: Variables;
   /** What stands in its input, as far as the line or a file tells. */
   inputText: string | null;
-  /** What `find` puts into a command: everything below these folders that has such a name. */
-  found?: { readonly roots: ReadonlySet<string>; readonly named: RegExp | null } | undefined;
+  /** The files whose paths its input lists, and nothing else. */
+  listed: Found | null;
+  /** The files that `find` and its like put into the command, one after the other. */
+  found: Found | null;
   /** Takes in a line that stands within this one, for a shell of its own or for this one. */
   readLine(line: string, isOwn: boolean): void;
   /** Takes in what a program does with its arguments. */
@@ -29,6 +37,10 @@ export interface Place {
   /** Counts steps, and ends the reading of a line that takes too many. */
   step(count?: number): void;
 }
+
+/** Whether files may be others by now than before the line. */
+export const hasChanged = ({ effects }: Pick<Place, "effects">): boolean =>
+  effects.isOpaque || effects.touches.some(({ act }) => act !== "read");
 
 /** A word that may be an option for all that is known. */
 export const orOpen = (word: string | null): string | null => (word?.startsWith(ANY) ? null : word);

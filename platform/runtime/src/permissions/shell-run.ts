@@ -18,10 +18,10 @@ import {
 import { isFolder } from "../folders/own-folders";
 import { readText } from "./brought-files";
 import { hostOf } from "./effects";
-import { listsPaths, runProgram } from "./program-effects";
-import { type Arguments, type Place, touch } from "./shell-place";
+import { listedBy, runProgram } from "./program-effects";
+import { type Arguments, type Found, hasChanged, type Place, touch } from "./shell-place";
 import { textsOf, wordsOf } from "./shell-words";
-import { A_PATH, ANY, isKnown } from "./variables";
+import { ANY, isKnown } from "./variables";
 
 const MAX_NESTING = 12;
 const MAX_FOLDERS = 64;
@@ -29,8 +29,8 @@ const MAX_FOLDERS = 64;
 const MAX_ROUNDS = 5;
 const MAX_LENGTH = 200_000;
 
-type Input = Pick<Place, "hasInput" | "inputText">;
-const NO_INPUT: Input = { hasInput: false, inputText: null };
+type Input = Pick<Place, "hasInput" | "inputText" | "listed">;
+const NO_INPUT: Input = { hasInput: false, inputText: null, listed: null };
 
 /** Ends the reading of a line that would take too long. */
 export class TooMuch extends Error {}
@@ -230,11 +230,10 @@ function createShell(outer: Place, functions: Functions, depth: number) {
       const isTurned = prefixes.filter(({ type }) => type === "Negation").length % 2 === 1;
       return isTurned ? { done: failed, failed: done } : { done, failed };
     }
+    let listed: Found | null = null;
     commands.forEach((command, index) => {
-      const before = commands[index - 1];
-      const isList = before?.type === "Command" && before.name && listsPaths(wordsOfCommand(before));
-      const input = before ? { hasInput: true, inputText: isList ? A_PATH : null } : place;
-      withInput(input, () => aside(command));
+      withInput(index > 0 ? { hasInput: true, inputText: null, listed } : place, () => aside(command));
+      listed = command.type === "Command" ? listedBy(wordsOfCommand(command), listed) : null;
     });
     return after(place.folders);
   }
@@ -313,9 +312,9 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     }
   }
 
-  function withInput<T>({ hasInput, inputText }: Input, run: () => T): T {
-    const before = { hasInput: place.hasInput, inputText: place.inputText };
-    Object.assign(place, { hasInput, inputText });
+  function withInput<T>({ hasInput, inputText, listed }: Input, run: () => T): T {
+    const before = { hasInput: place.hasInput, inputText: place.inputText, listed: place.listed };
+    Object.assign(place, { hasInput, inputText, listed });
     try {
       return run();
     } finally {
@@ -327,12 +326,12 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     const last = redirects.findLast(({ operator }) => operator.startsWith("<"));
     if (!last) return place;
     if (last.type === "HereDoc")
-      return { hasInput: true, inputText: last.body.parts ? null : last.body.text };
+      return { ...NO_INPUT, hasInput: true, inputText: last.body.parts ? null : last.body.text };
     const [text = ANY, ...others] = last.target ? textsOf(last.target, known()) : [];
     const isPlain = others.length === 0 && isKnown(text);
-    if (last.type === "HereString") return { hasInput: true, inputText: isPlain ? text : null };
+    if (last.type === "HereString") return { ...NO_INPUT, hasInput: true, inputText: isPlain ? text : null };
     // It may turn out to be no file.
-    return { hasInput: false, inputText: isPlain ? readText(text, place) : null };
+    return { ...NO_INPUT, inputText: isPlain ? readText(text, place) : null };
   }
 
   function assign(assignment: Assignment, isLasting: boolean): readonly string[] {
@@ -354,7 +353,7 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     if (!command.name) return after(place.folders);
     const words = [command.name, ...command.args].map(readArgument);
     const start = place.folders;
-    const changed = effects.touches.some(({ act }) => act !== "read") || effects.isOpaque;
+    const changed = hasChanged(place);
     const ends = withInput(inputOf(command.redirects), () =>
       everyRow(words).map((row) => runRow(row, start)),
     );

@@ -3,8 +3,6 @@ import { OF_THE_SHELL, ONLY_LOOKS } from "@mivo/shared/tools/shell-variables";
 /** Stands in a text for what only the shell works out: anything, or digits alone. */
 export const ANY = "\u0001";
 export const DIGITS = "\u0002";
-/** The name of a file, which is no option. */
-export const A_PATH = `./${ANY}`;
 export const isKnown = (text: string): boolean => !text.includes(ANY) && !text.includes(DIGITS);
 
 /** Some places run what a variable holds. */
