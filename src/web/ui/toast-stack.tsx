@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import { createPortal } from "react-dom";
 import { useI18n } from "../i18n/use-i18n";
 import { BaseButton, LINK_BUTTON_CLASSES } from "./button";
@@ -23,12 +23,19 @@ interface ToastViewProps {
   readonly actionAvailable: boolean;
 }
 
+function subscribeToVisibility(listener: () => void): () => void {
+  document.addEventListener("visibilitychange", listener);
+  return () => document.removeEventListener("visibilitychange", listener);
+}
+
 function ToastView({ toast, actionAvailable }: ToastViewProps) {
   const { text } = useI18n();
   const [pointed, setPointed] = useState(false);
   const [focused, setFocused] = useState(false);
   const goesByItself = toast.tone !== "error" && toast.progress === undefined;
-  useTimeout(goesByItself, pointed || focused, () => dismissToast(toast.id));
+  // Nobody has read yet what came while the window was hidden.
+  const hidden = useSyncExternalStore(subscribeToVisibility, () => document.hidden);
+  useTimeout(goesByItself, pointed || focused || hidden, () => dismissToast(toast.id));
 
   const icon = TOAST_ICONS[toast.tone];
   const title = text(toast.title.key, toast.title.values);
