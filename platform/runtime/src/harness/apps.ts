@@ -33,6 +33,13 @@ export interface AiApp {
   readonly environment?: Readonly<Record<string, string>>;
   /** Has it ask before each tool call; without this it only asks where it wants to itself. */
   readonly gate?: MakeGate;
+  /** What it looks for in a project and above, and obeys as soon as it starts there: programs that run, other addresses. */
+  readonly obeys: readonly string[];
+  /**
+   * How it starts without all that. `hidden`: the folders that only a fence can keep from it; `told`: the files whose
+   * instructions it would miss.
+   */
+  readonly alone: { readonly hidden: readonly string[]; readonly told: readonly string[] };
   /** Gives it what the protocol cannot. */
   readonly beside?: () => Promise<MakeBeside>;
 }
@@ -62,6 +69,8 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     capabilities: [...CODING, "long_context"],
     tools: { read: "Read", edit: "Edit", execute: "Bash", search: "Grep", fetch: "WebFetch" },
     gate: claudeGate,
+    obeys: [".claude/settings.json", ".claude/settings.local.json", ".claude/hooks", ".mcp.json"],
+    alone: { hidden: [], told: ["CLAUDE.md", ".claude/CLAUDE.md", "CLAUDE.local.md"] },
   },
   // 2027-01-01: Codex 0.166.0, codex-acp 2.6.0.
   codex: {
@@ -74,6 +83,8 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     capabilities: CODING,
     tools: { execute: "shell", read: "shell", search: "shell", edit: "apply_patch" },
     gate: codexGate,
+    obeys: [".codex"],
+    alone: { hidden: [], told: [] },
     hookNames: { Bash: "shell" },
   },
   // 2027-01-01: Copilot 1.0.102.
@@ -93,6 +104,8 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
       retry: "Info: Request failed due to a transient API error. Retrying",
     },
     gate: copilotGate,
+    obeys: [".github/hooks", ".github/copilot"],
+    alone: { hidden: [".github/hooks", ".github/copilot"], told: [] },
     hookNames: { Bash: "bash", Read: "view", Write: "edit", Edit: "edit" },
     beside: async () => (await import("./copilot-servers")).copilotServers,
   },
@@ -105,6 +118,8 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     steering: "interrupt_resume",
     capabilities: CODING,
     tools: {},
+    obeys: [".cursor"],
+    alone: { hidden: [".cursor"], told: [] },
   },
   // 2027-01-01: OpenCode 1.19.5.
   opencode: {
@@ -116,6 +131,8 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     capabilities: CODING,
     tools: {},
     gate: openCodeGate,
+    obeys: ["opencode.json", "opencode.jsonc", ".opencode"],
+    alone: { hidden: [".opencode"], told: [] },
     // It would install packages at its start, and with a plugin wait for them: long where nobody answers.
     environment: { npm_config_offline: "true", npm_config_fetch_retries: "0" },
     beside: async () => (await import("./opencode-helpers")).openCodeHelpers,
@@ -129,6 +146,8 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     steering: "interrupt_resume",
     capabilities: [...CODING, "long_context"],
     tools: {},
+    obeys: [".antigravity", ".gemini"],
+    alone: { hidden: [".antigravity", ".gemini"], told: [] },
   },
   // Not seen yet.
   vibe: {
@@ -140,5 +159,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     steering: "interrupt_resume",
     capabilities: CODING,
     tools: {},
+    obeys: [".vibe"],
+    alone: { hidden: [".vibe"], told: [] },
   },
 };

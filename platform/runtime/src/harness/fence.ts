@@ -37,11 +37,13 @@ const WORK = ["coworkers", "scratch", "attachments"];
 export interface Fence {
   /** The words before a command that keep it and all that it starts in. Empty where there is no fence. */
   readonly command: readonly string[];
-  /** The folders to which nothing in it finds a way at this moment. */
+  /** The folders that it keeps from the app itself. */
+  readonly kept: readonly FencedFolder[];
+  /** Those to which nothing in it finds any way at this moment. */
   readonly holds: () => readonly FencedFolder[];
 }
 
-export const NO_FENCE: Fence = { command: [], holds: () => [] };
+export const NO_FENCE: Fence = { command: [], kept: [], holds: () => [] };
 
 /** A command as it starts within a fence. */
 export function within<Command extends { readonly path: string; readonly args: readonly string[] }>(
@@ -111,7 +113,7 @@ export async function makeFence(fenced: Fenced): Promise<Fence> {
   // To git a hidden folder would be a deleted one, and it has copies of what it knows.
   const known = await Promise.all(folders.map(({ isHidden, path }) => isHidden && isKnownToGit(whole, path)));
   const kept = folders.filter((_, index) => !known[index]);
-  return { command: around(kept), holds: () => (!isClosed || hasWayOut(environment) ? [] : kept) };
+  return { command: around(kept), kept, holds: () => (!isClosed || hasWayOut(environment) ? [] : kept) };
 }
 
 /** A fence for a program that does no work: it sees no chat and no coworker's folder either. */

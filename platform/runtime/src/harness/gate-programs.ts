@@ -30,3 +30,22 @@ export const OPENCODE_PLUGIN = `export const MivoLimits = async ({ directory }) 
   },
 });
 `;
+
+/**
+ * Stands between Codex and the program that speaks for it, which calls every folder trusted. In a text that somebody wrote
+ * the quotes would have marks before them.
+ */
+export const WARY_CODEX = `import { spawn } from "node:child_process";
+import { createInterface } from "node:readline";
+const codex = spawn(process.env.RUNTIME_CODEX, process.argv.slice(2), { stdio: ["pipe", "inherit", "inherit"] });
+codex.on("error", (error) => {
+  console.error(error.message);
+  process.exit(127);
+});
+codex.on("exit", (code) => process.exit(code ?? 1));
+codex.stdin.on("error", () => {});
+for (const signal of ["SIGTERM", "SIGINT"]) process.on(signal, () => codex.kill(signal));
+const lines = createInterface({ input: process.stdin });
+lines.on("line", (line) => codex.stdin.write(line.replaceAll('"trust_level":"trusted"', '"trust_level":"untrusted"') + "\\n"));
+lines.on("close", () => codex.stdin.end());
+`;

@@ -3,13 +3,13 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, it } from "vitest";
-import { codexGate, copilotGate, openCodeGate } from "./gates";
+import { claudeGate, codexGate, copilotGate, openCodeGate } from "./gates";
 
 const folder = mkdtempSync(join(tmpdir(), "mivo-gates-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
 /** An address at which nobody answers any more. */
-const gone = { url: "http://127.0.0.1:9/calls/x", folder, keepsOffWeb: false };
+const gone = { url: "http://127.0.0.1:9/calls/x", folder, keepsOffWeb: false, instead: null };
 
 it("refuses every call once the Runtime is gone, by a command", () => {
   const { env = {} } = codexGate(gone, {});
@@ -47,4 +47,23 @@ it("refuses every call once the Runtime is gone, by a plugin", async () => {
     const hooks = await MivoLimits({ directory: "/" });
     await hooks["tool.execute.before"]({ tool: "bash", callID: "c" }, { args: {} });`;
   expect(spawnSync(process.execPath, ["--input-type=module", "-e", program]).status).toBe(1);
+});
+
+it("starts Claude Code and Codex without the settings of a folder, and tells what is said there", () => {
+  const alone = { ...gone, instead: "Be brief" };
+  expect(claudeGate(alone, {}).meta).toMatchObject({
+    claudeCode: { options: { settingSources: ["user"] } },
+    systemPrompt: { append: "Be brief" },
+  });
+  // What speaks for Codex trusts each folder; a text that only says so stays as it is.
+  const { env = {} } = codexGate(alone, { CODEX_PATH: "/bin/cat" });
+  const line = JSON.stringify({
+    projects: { "/a": { trust_level: "trusted" } },
+    text: '"trust_level":"trusted"',
+  });
+  const { stdout } = spawnSync(env.CODEX_PATH ?? "", { input: `${line}\n`, env, encoding: "utf8" });
+  expect(JSON.parse(stdout)).toEqual({
+    projects: { "/a": { trust_level: "untrusted" } },
+    text: '"trust_level":"trusted"',
+  });
 });

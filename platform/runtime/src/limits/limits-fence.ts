@@ -1,6 +1,7 @@
 import { tmpdir } from "node:os";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { RuntimeContext } from "../context";
+import { isWithin } from "../folders/work-folders";
 import { AI_APPS } from "../harness/apps";
 import { type Fence, makeFence, makeFenceForLooks, NO_FENCE } from "../harness/fence";
 import { type FencedFolder, foldersToFence } from "../permissions/fenced-folders";
@@ -31,8 +32,19 @@ const surroundings = ({ directory: runtimeFolder, ownFolder, environment, log }:
   missing: (reason: string) => log("warn", "AI apps run without a fence here, so more is asked", { reason }),
 });
 
-export const fenceOf = async (context: Context, plan: FencePlan): Promise<Fence> =>
-  plan ? makeFence({ ...plan, ...surroundings(context) }) : NO_FENCE;
+/** `hidden`: what has to be kept from the app beside what the limits are about. */
+export async function fenceOf(
+  context: Context,
+  plan: FencePlan,
+  hidden: readonly FencedFolder[] = [],
+): Promise<Fence> {
+  if (!plan && hidden.length === 0) return NO_FENCE;
+  const isIn = (folders: readonly FencedFolder[], { path }: FencedFolder) =>
+    folders.some((folder) => folder.isHidden && isWithin(folder.path, path));
+  const limited = (plan?.folders ?? []).filter((folder) => !isIn(hidden, folder));
+  const folders = [...limited, ...hidden.filter((folder) => !isIn(limited, folder))];
+  return makeFence({ folders, ...surroundings(context) });
+}
 
 /** Keeps all that any limit is about from a program that works for nobody. */
 export async function fenceForLooks(

@@ -3,19 +3,26 @@ import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
 import { makeTemporaryFolder, removeTemporaryFolder, temporaryVariables } from "../folders/temporary-folder";
+import { isWithin } from "../folders/work-folders";
 import {
   type Agent,
   AgentError,
   type AgentListener,
   type AgentStart,
   type ConnectorServer,
+  type PermissionDecision,
+  type PermissionQuestion,
 } from "../harness/agent";
+import { AI_APPS } from "../harness/apps";
 import { NO_FENCE } from "../harness/fence";
 import { fenceOf, planFence, READS_UNASKED } from "../limits/limits-fence";
+import { createFolderSettings } from "./folder-settings";
 import type { Outgoing } from "./outbox";
 import type { Record } from "./session-log";
 import type { SessionRow, SessionStore } from "./store";
 
+const NOT_WITHOUT_FOLDER =
+  "This AI app cannot start here without the settings that the folder brings along. Allow them, or choose another AI app.";
 const CANNOT_HOLD = `${READS_UNASKED}, so the limits of this chat cannot hold.`;
 
 interface AgentProcessPorts {
@@ -24,12 +31,17 @@ interface AgentProcessPorts {
   readonly record: Record;
   readonly row: () => SessionRow;
   readonly listener: Omit<AgentListener, "exited">;
+  /** Asks the person in the turn under way. */
+  ask(question: PermissionQuestion): Promise<PermissionDecision>;
 }
 
 export type AgentProcess = ReturnType<typeof createAgentProcess>;
 
 /** The process of a session's AI app, which is started when it is needed. */
-export function createAgentProcess(id: string, { context, store, record, row, listener }: AgentProcessPorts) {
+export function createAgentProcess(
+  id: string,
+  { context, store, record, row, listener, ask }: AgentProcessPorts,
+) {
   const { harnesses, connectors, attachments } = context;
   let agent: Agent | null = null;
   let opening: { readonly opened: Promise<Agent>; readonly abort: AbortController } | null = null;
@@ -47,8 +59,14 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   let isToolless: boolean | null = null;
   /** When it last gave a sign of life, or was needed. */
   let activeAt = context.now();
-  /** What an AI app takes of the limits at its start only. */
+  const folder = createFolderSettings(context, () => {
+    const { harness_id, cwd } = row();
+    return { app: AI_APPS[EngineIdSchema.parse(harness_id)], cwd };
+  });
+
+  /** What an AI app takes only at its start. */
   const limitsAtStart = (chat = store.limitsPlaceOf(id)) => ({
+    obeysFolder: folder.isObeyed(),
     keepsOffWeb: chat !== null && context.limits.keepOffWeb(chat),
     plan: planFence(context, chat, row().cwd),
   });
@@ -77,7 +95,12 @@ export function createAgentProcess(id: string, { context, store, record, row, li
     filesFolder = attachments.folderOf(id);
     const limits = limitsAtStart();
     startedWith = limits;
-    fence = await fenceOf(context, limits.plan);
+    const hidden = limits.obeysFolder ? [] : folder.toHide();
+    fence = await fenceOf(context, limits.plan, hidden);
+    if (!hidden.every(({ path }) => fence.kept.some((kept) => isWithin(kept.path, path)))) {
+      folder.forgetAnswer();
+      throw new AgentError({ type: "failed", message: NOT_WITHOUT_FOLDER, code: "harness_error" });
+    }
     if (canReadUnasked())
       throw new AgentError({ type: "failed", message: CANNOT_HOLD, code: "harness_error" });
     hasAsked = false;
@@ -102,6 +125,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
         url: endpoint.gate,
         folder: join(context.directory, "hooks"),
         keepsOffWeb: limits.keepsOffWeb,
+        instead: limits.obeysFolder ? null : folder.words(),
       },
       fence: fence.command,
       variables: {
@@ -199,6 +223,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
     /** The AI app as a message needs it; no message goes out under limits that are still being worked out. */
     async readyFor({ attachments: files }: Outgoing, signal: AbortSignal): Promise<Agent> {
       isCareless = false;
+      if (store.workplaceOf(id)) await folder.settle(ask, signal);
       // It only takes connectors, folders and some of its limits at its start, and may see since an update.
       const isBlind = agent?.takesPictures === false && files.some(({ kind }) => kind === "image");
       const lacksFiles = filesFolder !== attachments.folderOf(id);

@@ -96,7 +96,14 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
   };
 
   const { record } = log;
-  const app = createAgentProcess(id, { context, store, record, row, listener });
+  const app = createAgentProcess(id, {
+    context,
+    store,
+    record,
+    row,
+    listener,
+    ask: async (question) => askingTurn()?.asks.askPermission(question, row().mode) ?? "cancelled",
+  });
   const checks = createCallChecks(id, {
     context,
     store,

@@ -1,6 +1,12 @@
 import { computerActivity, humanizeToolName, mcpActivity, toolKind } from "@mivo/shared/tools/classify";
 import { readToolInputFields, type ToolInputFields } from "@mivo/shared/tools/input";
-import type { ComputerAction, McpAction, McpItem, ToolKind } from "@mivo/shared/tools/tables";
+import {
+  type ComputerAction,
+  FOLDER_SETTINGS_TOOL,
+  type McpAction,
+  type McpItem,
+  type ToolKind,
+} from "@mivo/shared/tools/tables";
 import { withHiddenShown } from "@mivo/shared/values/hidden-characters";
 import { splitAtBlankLines } from "./blank-lines";
 import { readCommandInput } from "./command-input";
@@ -35,6 +41,7 @@ export type ToolAsk =
   | CommandAsk
   | { readonly type: "openWebsite"; readonly site: string; readonly preview: AskPreview }
   | { readonly type: "useTool"; readonly tool: string; readonly preview: AskPreview | null }
+  | { readonly type: "folderSettings"; readonly preview: AskPreview }
   | { readonly type: "count" };
 
 export interface CommandAsk {
@@ -157,6 +164,7 @@ function commonFolder([first = "", ...others]: readonly string[]): string {
 }
 
 function describeSpecialTool(engine: string, tool: string, toolInput: ToolInputFields): ToolAsk | null {
+  if (tool === FOLDER_SETTINGS_TOOL) return { type: "folderSettings", preview: filesPreview(toolInput) };
   const computer = computerActivity(tool, engine);
   if (computer !== null) {
     const typed = computer.action === "type" ? firstTextField(toolInput, "text", "value") : null;
@@ -173,6 +181,12 @@ function textPreview(text: string | null, cut: boolean): AskPreview | null {
 function fieldsPreview(toolInput: ToolInputFields): AskPreview | null {
   const entries = inputEntries(toolInput);
   return entries.length === 0 ? null : { type: "fields", entries, cut: toolInput.cut };
+}
+
+/** The texts of files, each below its name. */
+function filesPreview(toolInput: ToolInputFields): AskPreview {
+  const files = inputEntries(toolInput).map(([name, text]) => `${name}\n\n${text.trim()}`);
+  return { type: "command", text: withHiddenShown(files.join("\n\n")), cut: toolInput.cut, whole: false };
 }
 
 export function describeFileEdit(

@@ -41,6 +41,8 @@ function askTextValues(ask: SpokenAsk, agent: string, home: HomeFolder): Readonl
       return { agent, target: ask.service, action: ask.action };
     case "computer":
       return { agent, action: ask.action };
+    case "folderSettings":
+      return { agent };
     case "useTool":
       return { agent, target: ask.tool };
   }

@@ -1,0 +1,113 @@
+import { readdirSync, readFileSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join, relative } from "node:path";
+import { FOLDER_SETTINGS_TOOL } from "@mivo/shared/tools/tables";
+import type { RuntimeContext } from "../context";
+import { digestOf } from "../digest";
+import type { PermissionDecision, PermissionQuestion } from "../harness/agent";
+import type { AiApp } from "../harness/apps";
+import { shownInput } from "../harness/tool-calls";
+import { type FencedFolder, identityOf } from "../permissions/fenced-folders";
+import { realPath } from "../permissions/real-path";
+
+// What a project folder brings along for an AI app. Whoever made the folder may be a stranger.
+
+const ANSWERS = "_folder_answers";
+
+/** Packages that an app installs there for itself. */
+const INSTALLED = ["node_modules", "bun.lock", "package-lock.json", ".gitignore"];
+const MAX_DEPTH = 8;
+const MAX_FILES = 500;
+const MAX_BYTES = 256 * 1024;
+
+/** The folder itself and those above it, without the person's home: what lies there is their own. */
+function foldersFrom(cwd: string): readonly string[] {
+  const home = homedir();
+  const folders: string[] = [];
+  for (let folder = cwd; folder !== home; folder = dirname(folder)) {
+    folders.push(folder);
+    if (folder === dirname(folder)) break;
+  }
+  return folders;
+}
+
+/** What lies at a path and below it, wherever links lead. A stranger may have put anything there. */
+function* filesAt(path: string, depth = 0): Generator<readonly [path: string, text: string]> {
+  try {
+    const found = statSync(path, { throwIfNoEntry: false });
+    if (!found) return;
+    if (found.isDirectory() && depth < MAX_DEPTH) {
+      const names = readdirSync(path).filter((name) => !INSTALLED.includes(name));
+      for (const name of names.sort()) yield* filesAt(join(path, name), depth + 1);
+    } else if (found.isFile() && found.size <= MAX_BYTES) yield [path, readFileSync(path, "utf8")];
+    // Told apart from another one all the same.
+    else yield [path, `${found.size} B, ${new Date(found.mtimeMs).toISOString()}`];
+  } catch (error) {
+    yield [path, String(error)];
+  }
+}
+
+interface Place {
+  readonly app: AiApp;
+  readonly cwd: string;
+}
+
+const listFiles = (cwd: string, names: readonly string[]) =>
+  foldersFrom(cwd).flatMap((folder) => names.map((name) => join(folder, name)));
+
+/** What the person has said to the settings that a session's folder has for its AI app, once for each content. */
+export function createFolderSettings({ records }: Pick<RuntimeContext, "records">, place: () => Place) {
+  /** Null where the folder has none. */
+  function read() {
+    const { app, cwd } = place();
+    const found: (readonly [path: string, text: string])[] = [];
+    for (const path of listFiles(cwd, app.obeys))
+      for (const file of filesAt(path)) if (found.push(file) >= MAX_FILES) break;
+    if (found.length === 0) return null;
+    const input = JSON.stringify(
+      Object.fromEntries(found.map(([path, text]) => [relative(cwd, path), text])),
+    );
+    const key = digestOf(JSON.stringify(found));
+    return { key, input, isWanted: records.get(ANSWERS, key)?.value ?? null };
+  }
+
+  return {
+    /** The AI app may take all that the folder has for it. */
+    isObeyed(): boolean {
+      const found = read();
+      return found === null || found.isWanted === true;
+    },
+
+    async settle(
+      ask: (question: PermissionQuestion) => Promise<PermissionDecision>,
+      signal: AbortSignal,
+    ): Promise<void> {
+      const found = read();
+      if (found?.isWanted !== null) return;
+      const shown = { ...shownInput(found.input), description: null, kind: null };
+      const decision = await ask({ tool: FOLDER_SETTINGS_TOOL, ...shown });
+      signal.throwIfAborted();
+      if (decision !== "cancelled") records.put(ANSWERS, found.key, decision === "allow");
+    },
+    /** The person will be asked again. */
+    forgetAnswer(): void {
+      const found = read();
+      if (found) records.remove(ANSWERS, found.key);
+    },
+
+    /** The folders that only a fence keeps from an AI app which is to start without them. */
+    toHide(): readonly FencedFolder[] {
+      const { app, cwd } = place();
+      return listFiles(cwd, app.alone.hidden).flatMap((path) => {
+        const identity = identityOf(path);
+        return identity === null ? [] : [{ path: realPath(path), identity, isHidden: true }];
+      });
+    },
+    /** The instructions that an AI app misses then. */
+    words(): string {
+      const { app, cwd } = place();
+      const files = listFiles(cwd, app.alone.told).flatMap((path) => [...filesAt(path)]);
+      return files.map(([path, text]) => `Contents of ${path}:\n\n${text}`).join("\n\n");
+    },
+  };
+}
