@@ -52,6 +52,7 @@ export function ThreadComposerSlot(props: ThreadComposerProps) {
   return (
     <MentionPicker
       {...composer}
+      {...(lead && { label: text("chat.composer.label", { agent: lead.value.name }) })}
       called={props.called}
       placeholder={
         composer.disabled || !lead ? composer.placeholder : composerLabel(text, lead.value.name, isPhone)

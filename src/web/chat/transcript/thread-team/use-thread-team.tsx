@@ -57,6 +57,8 @@ function useThreadMembers(chatId: string): ThreadMembers | null {
     (rows: readonly { readonly id: string; readonly value: Chat }[]): readonly ThreadChat[] =>
       (threadId === null ? [] : rows)
         .filter(({ value }) => value.thread_id === threadId)
+        // In the order in which they joined, which their ids tell.
+        .sort((a, b) => (a.id < b.id ? -1 : 1))
         .map(({ id, value }) => ({
           id,
           value,
