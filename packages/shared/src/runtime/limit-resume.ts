@@ -1,5 +1,6 @@
 import type { SessionEvent } from "./protocol/events";
 import type { Harness } from "./protocol/harness";
+import { isWork } from "./unbegun-message";
 
 // How work goes on that an AI app's usage limit has ended.
 
@@ -53,19 +54,6 @@ const MOVE_ID = "usage-limit-";
 export const limitMoveId = (seq: number): string => `${MOVE_ID}${seq}`;
 
 export const isLimitMove = (request: string): boolean => request.startsWith(MOVE_ID);
-
-const WORK: ReadonlySet<SessionEvent["type"]> = new Set([
-  "text",
-  "tool_call",
-  "tool_result",
-  "tool_refused",
-  "permission_request",
-  "question",
-  "file_change",
-  "workspace_result",
-]);
-
-export const isWork = ({ type }: SessionEvent): boolean => WORK.has(type);
 
 /**
  * Whether a coworker has taken up the last message of a turn. One of `keys`, with which Mivo itself had the work go

@@ -6,6 +6,7 @@ import { writerOf } from "@mivo/shared/runtime/protocol/history-content";
 import type { SpawnOutput } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { unbegunMessage } from "@mivo/shared/runtime/unbegun-message";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { noteClientView } from "../account/person-side";
 import type { RuntimeContext } from "../context";
@@ -15,9 +16,9 @@ import { obstacleFor, READS_UNASKED } from "../limits/limits-fence";
 import { refuse } from "../refusal";
 import { instructionsOf } from "./conversation-context";
 import { createFirstDeliveries } from "./first-delivery";
-import { failInterrupted, unbegunMessage } from "./interrupted";
+import { failInterrupted, outgoingAgain } from "./interrupted";
 import { createLiveSession, type LiveSession } from "./live-session";
-import { deliveryEvent, type Outgoing } from "./outbox";
+import { deliveryEvent } from "./outbox";
 import { requireFolders, requireMode } from "./requirements";
 import { createSessionModels } from "./session-models";
 import type { SendRequest, Sessions } from "./sessions";
@@ -56,16 +57,6 @@ export function createSessions(context: RuntimeContext): Sessions {
     };
   }
 
-  const firstMessageSettled = database.transaction(
-    (id: string, message: Outgoing, failure: Parameters<typeof deliveries.settle>[2]) => {
-      deliveries.settle(id, message, failure);
-      if (!failure) return;
-      // Sending it again uses the same key.
-      store.release(id, message.key, "cancelled");
-      store.forgetSendKey(id, message.key);
-    },
-  );
-
   function liveSession(id: string): LiveSession {
     const known = live.get(id);
     if (known) return known;
@@ -73,7 +64,7 @@ export function createSessions(context: RuntimeContext): Sessions {
       context,
       store,
       record: recorder(id),
-      firstMessageSettled: (message, failure) => firstMessageSettled(id, message, failure),
+      messageLogged: () => deliveries.settle(id),
     });
     live.set(id, created);
     return created;
@@ -324,10 +315,12 @@ export function createSessions(context: RuntimeContext): Sessions {
       if (!warm) context.continuations.requireWorkIn(id);
       const isOpen = isOpenSessionState(row.state);
       const session = liveSession(id);
+      const unbegun =
+        again && !session.isRunning() ? unbegunMessage(store.eventsAfter(id, 0, EVENTS_AT_ONCE)) : null;
       const isLacking = row.state === "done" && session.lacksServers();
       if (warm && row.state !== "done")
         refuse("invalid_state", "The session is not idle", { state: row.state });
-      if (isOpen && !warm && !isLacking) return;
+      if (isOpen && !warm && !isLacking && !unbegun) return;
       requireFolders(context, row.cwd, writable_dirs);
       requireMode(context, mode);
       if (!session.hasAgent()) requireRoom();
@@ -342,10 +335,9 @@ export function createSessions(context: RuntimeContext): Sessions {
         refuseForAgent(error, row.harness_id);
       }
       // Another call may have resumed it meanwhile.
-      if (isOpenSessionState(find(id).state)) return;
+      if (session.isRunning() || (!unbegun && isOpenSessionState(find(id).state))) return;
       recorder(id)([], () => store.change(id, { state: "done", ended_at: null }));
-      const unbegun = again ? unbegunMessage(store.eventsAfter(id, 0, EVENTS_AT_ONCE)) : null;
-      if (unbegun) session.deliverAgain(unbegun);
+      if (unbegun) session.deliverAgain(outgoingAgain(unbegun));
       // An earlier version kept a first message that was stopped.
       else deliverFirst(id);
     },

@@ -5,7 +5,6 @@ import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
 import type { FirstDelivery, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { MessageFile } from "../attachments/attachments";
 import type { RuntimeContext } from "../context";
-import type { AgentFailure } from "../harness/agent";
 import { refuse } from "../refusal";
 import type { Outgoing } from "./outbox";
 import type { ChatOccasion } from "./sessions";
@@ -21,6 +20,7 @@ function withoutDelivery(chat: Chat): Chat {
     pending_first_attachments: _attachments,
     first_delivery_state: _state,
     first_delivery_resets_at: _resets,
+    first_delivery_retry: _retry,
     ...rest
   } = chat;
   return { ...rest, pending_first_message: null };
@@ -151,14 +151,11 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       }));
     },
 
-    settle(id: string, { key, text, attachments }: Outgoing, failure: AgentFailure | null): void {
-      changeChat(id, (chat) => {
-        const settled = withoutDelivery(chat);
-        if (!failure) return settled;
-        const app_owned = chat.first_message_app_owned === true;
-        const retry = { key, message: text, attachments: attachments.map(referenceTo), app_owned };
-        return { ...settled, first_delivery_state: "failed", first_delivery_retry: retry };
-      });
+    /** The session's log has the first message now, or a later one has gone out in its place. */
+    settle(id: string): void {
+      const chat = records.read("chats", id)?.value;
+      if (chat && (chat.pending_first_message !== null || chat.first_delivery_state !== undefined))
+        changeChat(id, withoutDelivery);
     },
   };
 }

@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { isWork } from "@mivo/shared/runtime/limit-resume";
-import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { cancelledPermission } from "./asks";
 import type { Outgoing } from "./outbox";
@@ -41,13 +40,8 @@ export function failInterrupted(
   });
 }
 
-/** The only message of a session, where it was stopped before anything came of it. */
-export function unbegunMessage(events: readonly SessionEvent[]): Outgoing | null {
-  const [message, ...others] = events.filter((event) => event.type === "user_message");
-  const wasStopped = events.some(({ type }) => type === "interrupted");
-  const hasBegun = events.some((event) => event.type === "done" || isWork(event));
-  if (!message || others.length > 0 || !wasStopped || hasBegun) return null;
-  const { key = randomUUID(), text, person_text: personText = null, attachments } = message.payload;
-  const author = authorOf(message.payload);
-  return { key, text, personText, author, isFirst: false, attachments: attachments ?? [] };
+/** A message that stands in the log already, on its way once more. */
+export function outgoingAgain({ payload }: EventOf<"user_message">): Outgoing {
+  const { key = randomUUID(), text, person_text: personText = null, attachments } = payload;
+  return { key, text, personText, author: authorOf(payload), isFirst: false, attachments: attachments ?? [] };
 }

@@ -6,7 +6,7 @@ import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import type { QuestionReply } from "@mivo/shared/runtime/protocol/questions";
 import type { SendAnswer } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { RuntimeContext } from "../context";
-import { type AgentFailure, type AgentListener, TOOLS_REOPENED, TOOLS_UNAVAILABLE } from "../harness/agent";
+import { type AgentListener, TOOLS_REOPENED, TOOLS_UNAVAILABLE } from "../harness/agent";
 import { AI_APPS } from "../harness/apps";
 import { refuse } from "../refusal";
 import { createAgentProcess } from "./agent-process";
@@ -26,14 +26,13 @@ interface LivePorts {
   readonly context: RuntimeContext;
   readonly store: SessionStore;
   readonly record: Record;
-  /** The AI app took the session's first message, or could not. */
-  firstMessageSettled(message: Outgoing, failure: AgentFailure | null): void;
+  messageLogged(): void;
 }
 
 export type LiveSession = ReturnType<typeof createLiveSession>;
 
 /** The part of a session that lives in this process: its AI app, the turn under way, and what waits for its end. */
-export function createLiveSession(id: string, { context, store, firstMessageSettled, ...ports }: LivePorts) {
+export function createLiveSession(id: string, { context, store, messageLogged, ...ports }: LivePorts) {
   let turn: Turn | null = null;
   /** The turn in which the person can be asked. */
   const askingTurn = () => (turn?.isStopped() ? null : turn);
@@ -122,7 +121,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       log,
       app,
       row,
-      firstMessageSettled,
+      messageLogged,
       tryLater: (again) =>
         waiting.tryLater(() => {
           if (!turn) begin(again);
@@ -238,7 +237,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       if (!turn) begin({ type: "held", message });
     },
 
-    /** Gives the AI app a message that was stopped before anything came of it. */
+    /** Gives the AI app a message that was stopped or failed before anything came of it. */
     deliverAgain(message: Outgoing): void {
       if (!turn) begin({ type: "again", message, wasRead: false });
     },

@@ -85,9 +85,6 @@ export function createOutbox(database: Database, now: () => number) {
     insertSendKey: database.prepare(
       "INSERT INTO send_keys (session_id, kind, key, payload_hash, state) VALUES (?, 'send', ?, ?, 'sent')",
     ),
-    removeSendKey: database.prepare(
-      "DELETE FROM send_keys WHERE session_id = ? AND kind = 'send' AND key = ?",
-    ),
   };
 
   const keepSendKey = (id: string, { key, text }: Outgoing) =>
@@ -128,6 +125,5 @@ export function createOutbox(database: Database, now: () => number) {
       if (!known) return null;
       return known.payload_hash === digestOf(text) ? "same" : "other";
     },
-    forgetSendKey: (id: string, key: string) => void sql.removeSendKey.run(id, key),
   };
 }

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { runtimeSocketUrl } from "@mivo/shared/runtime/calling/socket-url";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
@@ -11,6 +11,7 @@ import type { SocketFrame, SocketServerMessage } from "@mivo/shared/runtime/prot
 import { StatusOutputSchema } from "@mivo/shared/runtime/protocol/status";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { WebSocket } from "ws";
+import { putApp } from "../../../ai-apps/src/condition";
 import type { Notice } from "../context";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import {
@@ -574,37 +575,36 @@ describe("a new chat", () => {
     expect((await typesOf(chat_id)).filter((type) => type === "user_message")).toHaveLength(1);
   });
 
-  it("keeps a first message that could not be delivered, to be sent again with its key", async () => {
-    const key = randomUUID();
-    const first_delivery = {
-      coworker_id: "ada",
-      project_id: null,
-      thread_id: null,
-      message: "say hi",
-      title: "Hi",
-    };
+  it("has a first message that its AI app could not take stand in the chat, and carries it out when that is repaired", async () => {
+    const first_delivery = { coworker_id: "ada", project_id: null, thread_id: null, title: "Hi" };
     await client.call("list_harnesses", { harness: "vibe" });
-    const condition = join(home, "state/vibe.json");
-    mkdirSync(dirname(condition), { recursive: true });
-    writeFileSync(condition, '{"health":"broken"}');
-    const request = { cwd: home, harness: "vibe", first_delivery: { ...first_delivery, message_key: key } };
+    putApp(join(home, "state"), "vibe", "broken");
+    const request = { cwd: home, harness: "vibe", first_delivery: { ...first_delivery, message: "say hi" } };
     const session_id = String((await client.call("spawn", request)).session_id);
     await untilState(session_id, "failed");
-    expect(await client.call("records_get", { collection: "chats", id: session_id })).toMatchObject({
-      value: { first_delivery_state: "failed", first_delivery_retry: { key, message: "say hi" } },
-    });
-    expect((await eventsOf(session_id)).at(-1)).toMatchObject({
-      payload: { message: "Mistral Vibe is broken" },
-    });
+    expect(await eventsOf(session_id)).toMatchObject([
+      { type: "user_message", payload: { text: "say hi" } },
+      { type: "error", payload: { message: "Mistral Vibe is broken", phase: "start" } },
+    ]);
+    const { value } = (await client.call("records_get", { collection: "chats", id: session_id })) as {
+      value: object;
+    };
+    expect(value).toMatchObject({ pending_first_message: null, first_message: "say hi" });
+    expect(value).not.toHaveProperty("first_delivery_state");
     expect(await client.call("list_harnesses", { harness: "vibe", refresh: true })).toMatchObject({
       harnesses: [
         { health: "unhealthy", install_diagnostic: expect.stringMatching(/^vibe ended with code 1/) },
       ],
     });
-    rmSync(condition);
-    await client.call("resume", { session_id });
-    await client.call("send", { session_id, message: "say hi", key });
-    await vi.waitFor(async () => expect(await saidIn(session_id)).toEqual(["hi"]));
+    await expect(client.call("resume", { session_id, again: true })).rejects.toThrow(
+      "Mistral Vibe is broken",
+    );
+    putApp(join(home, "state"), "vibe", "well");
+    // Asked twice, it is carried out once.
+    await Promise.all([1, 2].map(() => client.call("resume", { session_id, again: true })));
+    await untilState(session_id, "done");
+    expect(await saidIn(session_id)).toEqual(["hi"]);
+    expect((await typesOf(session_id)).filter((type) => type === "user_message")).toHaveLength(1);
   });
 
   it.each([

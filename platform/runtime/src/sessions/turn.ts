@@ -28,8 +28,8 @@ interface TurnPorts {
   readonly log: SessionLog;
   readonly app: AgentProcess;
   row(): SessionRow;
-  /** The AI app took the session's first message, or could not. */
-  firstMessageSettled(message: Outgoing, failure: AgentFailure | null): void;
+  /** The chat's log has a message: whatever became of the first one, its record need not keep it any more. */
+  messageLogged(): void;
   tryLater(start: TurnStart): void;
   /** All of the turn is stored. */
   ended(): void;
@@ -89,7 +89,7 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
         store.startTurn(id, number, text);
         if (wasHeld) store.release(id, key, "sent");
         else store.keepSendKey(id, message);
-        if (isFirst) ports.firstMessageSettled(message, null);
+        ports.messageLogged();
       },
     };
   }
@@ -128,12 +128,11 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
     const isAgain = start.type === "again";
     const { events, state, goesAgain, holdsOthers } = outcomeOf(end, { harness, stop, isTaken, isAgain });
     if (goesAgain) ports.tryLater({ type: "again", message: { ...message, isFirst: false }, wasRead });
-    const waits = message.isFirst && !isTaken;
-    // One that the person stopped before it got anywhere stands in the chat like any other that they stopped.
-    const stopped = waits && stop ? acceptance() : null;
-    log.record([...(stopped?.events ?? []), ...events], () => {
-      stopped?.change();
-      if (waits && !stop && "message" in end) ports.firstMessageSettled(message, end);
+    // A first message that got nowhere stands in the chat like any other that failed or was stopped.
+    const gaveUp = message.isFirst && !isTaken && (stop !== null || end.type !== "stopped");
+    const unbegun = gaveUp ? acceptance() : null;
+    log.record([...(unbegun?.events ?? []), ...events], () => {
+      unbegun?.change();
       store.change(id, { state, ended_at: state === "done" ? null : now() });
       if (holdsOthers) store.stopHeld(id);
     });

@@ -4,12 +4,12 @@ import { LIMIT_RESUME_KEYS } from "@mivo/shared/records/limit-change";
 import {
   canResumeAfterLimit,
   isLimitMove,
-  isWork,
   limitMoveId,
   soonestAvailableEngine,
 } from "@mivo/shared/runtime/limit-resume";
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isWork } from "@mivo/shared/runtime/unbegun-message";
 import { personSideOf } from "../account/person-side";
 import type { Notice, RuntimeContext } from "../context";
 import { uuidFrom } from "../derived-id";
