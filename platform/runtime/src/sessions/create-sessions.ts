@@ -329,17 +329,22 @@ export function createSessions(context: RuntimeContext): Sessions {
       // An app that still runs only takes folders at its start.
       if (!structurallyEqual(folders, row.writable_dirs)) await session.rest();
       if (mode && mode !== row.mode) await setMode(row, mode);
+      if (unbegun) {
+        if (session.isRunning()) return;
+        recorder(id)([], () => store.change(id, { state: "done", ended_at: null }));
+        session.deliverAgain(outgoingAgain(unbegun));
+        return;
+      }
       try {
         await session.warm();
       } catch (error) {
         refuseForAgent(error, row.harness_id);
       }
       // Another call may have resumed it meanwhile.
-      if (session.isRunning() || (!unbegun && isOpenSessionState(find(id).state))) return;
+      if (isOpenSessionState(find(id).state)) return;
       recorder(id)([], () => store.change(id, { state: "done", ended_at: null }));
-      if (unbegun) session.deliverAgain(outgoingAgain(unbegun));
       // An earlier version kept a first message that was stopped.
-      else deliverFirst(id);
+      deliverFirst(id);
     },
     noteTools(id) {
       if (store.get(id)) liveSession(id).noteTools();

@@ -596,9 +596,9 @@ describe("a new chat", () => {
         { health: "unhealthy", install_diagnostic: expect.stringMatching(/^vibe ended with code 1/) },
       ],
     });
-    await expect(client.call("resume", { session_id, again: true })).rejects.toThrow(
-      "Mistral Vibe is broken",
-    );
+    await client.call("resume", { session_id, again: true });
+    await untilState(session_id, "failed");
+    expect(await typesOf(session_id)).toEqual(["user_message", "error", "error"]);
     putApp(join(home, "state"), "vibe", "well");
     // Asked twice, it is carried out once.
     await Promise.all([1, 2].map(() => client.call("resume", { session_id, again: true })));

@@ -12,12 +12,12 @@ import { getSessionStatus } from "../../stores/sessions";
 import { focusChat } from "../../sync/session-follower";
 import { createSendController } from "./controller";
 import type { SendResult } from "./outcome";
+import { resendLastMessage } from "./resend";
 import { resumeAndSend } from "./resume-and-send";
 import { sendChatMessage } from "./send-message";
 import { createPersonalChatStarter } from "./start/personal";
 import type { Row } from "./start/planner";
 import { stopChat } from "./stop";
-import { firstDeliveryFailure } from "./thread/first-delivery";
 
 let stores: LiveStores;
 let chatId: string;
@@ -112,13 +112,18 @@ it("sends what is written while the session stops as soon as it has stopped, onc
   expect(getSendQueue(chatId).failure).toBeNull();
 });
 
-it("sends the first message again after the AI app could not start", async () => {
+it("carries the first message out, once, after the AI app could not start", async () => {
   const condition = join(dirname(stores.runtime().directory), "state", "claude.json");
   writeFileSync(condition, JSON.stringify({ signed_in: true, health: "broken" }));
   await startChat("say good morning");
-  await vi.waitFor(() => expect(findChat(chatId)?.value.first_delivery_state).toBe("failed"));
+  await untilState("failed");
   writeFileSync(condition, JSON.stringify({ signed_in: true, health: "ok" }));
-  expect(await firstDeliveryFailure(findChat(chatId))?.retry?.()).toEqual({ ok: true });
-  await vi.waitFor(() => expect(received()).toEqual(["say good morning"]));
-  expect(firstDeliveryFailure(findChat(chatId))).toBeNull();
+  await vi.waitFor(() => expect(getSessionEvents(chatId).at(-1)?.type).toBe("error"));
+  expect(await resendLastMessage(chatId, "say good morning")).toEqual({ ok: true });
+  await untilState("done");
+  const types = Array.from(getSessionEvents(chatId), ({ type }) => type);
+  expect(types.filter((type) => type === "user_message" || type === "text")).toEqual([
+    "user_message",
+    "text",
+  ]);
 });

@@ -2,11 +2,14 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
+import { unbegunMessage } from "@mivo/shared/runtime/unbegun-message";
+import type { EventLog } from "../../stores/event-log";
 import { findMessage, optionsForNewMessage, type SendOptions } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
 import { chatCommandFailed, chatIdOf, type SendResult } from "./outcome";
-import { sendChatMessage } from "./send-message";
+import { resumeChat, resumeStart } from "./resume";
+import { sendChatMessage, untilSettled } from "./send-message";
 import { threadContextFromText } from "./thread/context";
 import { writeMessage } from "./write-message";
 
@@ -52,11 +55,32 @@ export function resendOptions(chatId: string): SendOptions {
   };
 }
 
-/** Gives the coworker the chat's last message again, as a new one, after the turn it began has failed. */
-export function resendLastMessage(id: string, text: string, options?: SendOptions): Promise<SendResult> {
+/** Whether nothing has happened in the session but that its first message failed. `events` may lack the beginning. */
+export const hasOnlyFailed = (events: EventLog): boolean =>
+  events.at(0)?.seq === 1 && unbegunMessage(events) !== null;
+
+/** Carries out a first message that came to nothing, where it stands; with a chat that moves, it goes along. */
+async function carryOutFirst(chatId: string): Promise<SendResult> {
+  const session = activeSessionOf(chatId);
+  const refusal = await untilSettled(chatId);
+  if (refusal) return refusal;
+  return activeSessionOf(chatId) === session ? resumeStart(chatId) : { ok: true };
+}
+
+/**
+ * Gives the coworker the chat's last message again after the turn it began has failed: as a new one, unless it is the
+ * first. Null where there are no words to send again.
+ */
+export function resendLastMessage(
+  id: string,
+  text: string | null,
+  options?: SendOptions,
+): Promise<SendResult> {
   const chatId = chatIdOf(id);
   return onceForLastError(chatId, async () => {
     try {
+      if (hasOnlyFailed(getSessionEvents(activeSessionOf(chatId)))) return await carryOutFirst(chatId);
+      if (text === null) return await resumeChat(chatId);
       const message = writeMessage(chatId, text, options ?? resendOptions(chatId));
       // What the turn failed of may have ended the session, too.
       return await sendChatMessage(chatId, message, {});

@@ -55,7 +55,7 @@ export async function sendChatMessage(id: string, message: Message, hooks?: Send
 }
 
 /** Waits while the chat moves to another AI app; gives why the message cannot go out then. */
-async function untilSettled(chatId: string): Promise<SendFailure | null> {
+export async function untilSettled(chatId: string): Promise<SendFailure | null> {
   if (continuationBlocksWork(chatId)) await keepCurrentChatApp(chatId);
   if (continuationBlocksWork(chatId) && !(await waitForChatSwitch(chatId))) return CONTINUATION_PENDING;
   const outcome = await autoContinueCheck(chatId);

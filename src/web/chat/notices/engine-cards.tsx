@@ -1,4 +1,3 @@
-import type { Chat } from "@mivo/shared/records/chat";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
@@ -14,13 +13,11 @@ import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
 import type { EventLog } from "../../stores/event-log";
 import { useHarnesses } from "../../stores/harnesses";
-import { settingsStore, useChatValue } from "../../stores/records";
+import { settingsStore } from "../../stores/records";
 import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { Disclosure, RawText } from "../../ui/disclosure";
-import { resendLastMessage } from "../delivery/resend";
-import { resumeChat } from "../delivery/resume";
-import { firstDeliveryFailure } from "../delivery/thread/first-delivery";
+import { hasOnlyFailed, resendLastMessage } from "../delivery/resend";
 import { lastAttempt, lastUserText } from "../transcript/model/turn-errors";
 import { claudeAccountMismatchBanner, commandErrorBanner } from "./command-error";
 import { classifyEngineError, type EngineErrorClass } from "./engine-error";
@@ -46,24 +43,17 @@ export interface ChatNoticeInput {
 
 type Retry = Pick<BannerAction, "onClick" | "disabled">;
 
-const wholeChat = (chat: Chat) => chat;
-
 /** One try at a time, until the coworker works again or the try has failed. Null where nothing can be tried. */
 function useRetry({ chatId, events }: ChatNoticeInput, canResume: boolean): Retry | null {
   const moment = events.at(-1)?.seq ?? 0;
   const [triedAt, setTriedAt] = useState<number | null>(null);
-  const chat = useChatValue(chatId, wholeChat);
   const text = lastUserText(events);
-  // A first message that was refused is not among the events.
-  const firstDelivery = chat && firstDeliveryFailure({ id: chatId, value: chat })?.retry;
-  const resume = canResume ? () => resumeChat(chatId) : undefined;
-  const again = text === null ? (firstDelivery ?? resume) : () => resendLastMessage(chatId, text);
-  if (!again) return null;
+  if (text === null && !canResume && !hasOnlyFailed(events)) return null;
   return {
     disabled: triedAt === moment,
     async onClick() {
       setTriedAt(moment);
-      const result = await again();
+      const result = await resendLastMessage(chatId, text);
       if (!result.ok) setTriedAt(null);
     },
   };

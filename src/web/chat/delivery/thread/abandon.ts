@@ -4,7 +4,6 @@ import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { confirmLifecycle } from "../../../runtime/lifecycle";
 import { resumeStart } from "../resume";
 import { cancelSession } from "../stop";
-import { resumeFirstDelivery } from "./first-delivery";
 
 type Started = { readonly ok: true; readonly sessionId: string } | { readonly ok: false };
 
@@ -64,9 +63,7 @@ export function createStartAbandoner() {
         return outcome();
       }
       const resumed = await resumeStart(sessionId, signal);
-      if (!resumed.ok) return signal.aborted ? "aborted" : "failed";
-      const delivered = await resumeFirstDelivery(sessionId, signal);
-      return delivered?.ok === false && !signal.aborted ? "failed" : outcome();
+      return resumed.ok || signal.aborted ? outcome() : "failed";
     },
   };
 }
