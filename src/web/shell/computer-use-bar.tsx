@@ -1,5 +1,4 @@
 import { Suspense } from "react";
-import type { WindowPlatform } from "../device/platform";
 import { useStore } from "../hooks/use-store";
 import { computerUserStore } from "../stores/computer-user";
 import { lazyComponent } from "../ui/lazy-component";
@@ -7,12 +6,12 @@ import { lazyComponent } from "../ui/lazy-component";
 const ComputerInUse = lazyComponent(async () => (await import("./computer-in-use")).ComputerInUse);
 
 /** Stands on every screen while a coworker uses the computer. */
-export function ComputerUseBar({ platform }: { readonly platform: WindowPlatform }) {
+export function ComputerUseBar() {
   const session = useStore(computerUserStore);
   return (
     session && (
       <Suspense>
-        <ComputerInUse key={session} session={session} platform={platform} />
+        <ComputerInUse key={session} session={session} />
       </Suspense>
     )
   );

@@ -193,7 +193,7 @@ const MainPage = memo((sidebar: SidebarProps) => {
     <AppFrame phone={phone} route={route} sidebar={<Sidebar {...sidebar} />}>
       <AccountOfflineBar platform={platform} />
       <ReconnectingBar platform={platform} />
-      <ComputerUseBar platform={platform} />
+      <ComputerUseBar />
       <RouteScreens route={route} platform={platform} narrow={isNarrow} phone={phone} />
       <ReuseOffers />
       {isAlphaBuild() && (

@@ -735,7 +735,8 @@ export const DESIGN_TOKENS = {
       {
         name: "z-bar",
         value: "10",
-        usage: "the phone title bar fixed at the top; menus, sheets and dialogs cover it",
+        usage:
+          "what lies over the page at its top, such as the phone title bar; menus, sheets and dialogs cover it",
       },
       { name: "z-menu", value: "20", usage: "menus and pop-overs" },
       { name: "z-sheet", value: "30", usage: "the rewind sheet, the sidebar opened over the content" },
