@@ -150,6 +150,7 @@ async function startEmptyWindow(): Promise<number> {
     program: findChromium(process.env),
     profile,
     headless: true,
+    outOfSight: false,
     devtoolsPort: null,
     switches: [],
     firstPage: "data:text/html,<title>Empty</title><button>Press</button>",

@@ -16,6 +16,8 @@ export default {
   settingsSite: services,
   // Gives out the folder that packing makes, as it is.
   updateOrigin: services,
+  // Has the models for speech, under the paths that `platform/services/src/speech-models.ts` gives them.
+  speechOrigin: services,
   // Public id of the desktop at the sign-in.
   oidcClientId: "mivodesktopdevelopmen",
 
@@ -41,7 +43,6 @@ export default {
 
   // `engines.scriptDigests` and `engines.antigravity` say which installers of AI apps Mivo may run: SHA-256 of each install
   // script that was looked through, by the app's id. Without them people install AI apps themselves.
-  // `speech` names the hosts from which the models for speech come, with their sizes and digests.
   //
   // Packages are not signed: whoever can write to `updateOrigin` decides what people install.
 };

@@ -65,6 +65,8 @@ export interface HostApp extends HostEvents<AppEvents> {
   path(folder: AppFolder): string;
   /** Only before the host is ready. */
   setUserDataPath(path: string): void;
+  /** Nothing is to be seen before a window is shown; only before the host is ready. */
+  startOutOfSight(): void;
   /** Windows only: the identity under which the taskbar groups the application. */
   setUserModelId(id: string): void;
   /** The person's languages, the most preferred first ("en-GB"). */

@@ -68,7 +68,7 @@ export async function createHost(options: HostOptions, program: string): Promise
     async end(exitCode, relaunch) {
       control?.close();
       await starting?.then((started) => started.close()).catch(() => {});
-      if (relaunch) startAgain([...options.given, ...relaunch]);
+      if (relaunch) startAgain(options, relaunch);
       process.exit(exitCode);
     },
   });
@@ -209,6 +209,7 @@ export async function createHost(options: HostOptions, program: string): Promise
         program,
         profile: profile(),
         headless: options.headless,
+        outOfSight: app.isOutOfSight(),
         devtoolsPort: options.devtoolsPort,
         switches: [
           // The addresses of the application's own schemes never leave the computer.
@@ -249,7 +250,11 @@ export async function createHost(options: HostOptions, program: string): Promise
   };
 }
 
-function startAgain(args: readonly string[]): void {
+function startAgain({ program, given }: HostOptions, args: readonly string[]): void {
+  // The next version knows best how it is started, unless this start had options of its own.
+  const isInstalled = program !== null && given.length === 2;
   const [, host = ""] = process.argv;
-  spawn(process.execPath, [host, ...args], { detached: true, stdio: "inherit" }).unref();
+  const [command, ...before] = isInstalled ? [program] : [process.execPath, host, ...given];
+  const own = isInstalled ? args.slice(1) : args;
+  spawn(command, [...before, ...own], { detached: true, stdio: "inherit" }).unref();
 }

@@ -20,7 +20,7 @@ interface PackageOptions {
   readonly description: string;
 }
 
-/** A real Debian package with no files but a line of documentation. */
+/** A real Debian package with no files but a line of documentation, in a folder that is there: it brings none. */
 export function debianPackage({ name, version, description }: PackageOptions): Buffer {
   const control = [
     `Package: ${name}`,
@@ -35,6 +35,6 @@ export function debianPackage({ name, version, description }: PackageOptions): B
     Buffer.from("!<arch>\n"),
     member("debian-binary", Buffer.from("2.0\n")),
     member("control.tar.gz", tarball("./control", control)),
-    member("data.tar.gz", tarball(`./usr/share/doc/${name}/README`, `${description}\n`)),
+    member("data.tar.gz", tarball(`./usr/share/doc/${name}.txt`, `${description}\n`)),
   ]);
 }

@@ -63,7 +63,7 @@ export interface SpeechSettings {
   readonly modelHosts: readonly string[];
   /** The same for the voice engine's releases. */
   readonly releaseHosts: readonly string[];
-  /** An address that answers for all these hosts; only for a run from the sources. */
+  /** An address that answers for all these hosts. */
   readonly standIn: string | null;
   readonly transcription: PinnedFile;
   readonly voiceActivity: PinnedFile;

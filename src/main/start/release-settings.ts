@@ -16,7 +16,6 @@ const origin = z.string().refine((text) => {
 const page = z.url({ protocol: /^https?$/ });
 const host = z.string().regex(/^[a-z\d.-]+$/, "must be a host's name, without a port");
 const digest = (length: number) => z.string().regex(new RegExp(`^[\\da-f]{${length}}$`));
-const file = z.strictObject({ size: z.int().positive(), sha256: digest(64), url: page });
 
 /** What whoever makes a build of Mivo settles for it. */
 export const ReleaseSettingsSchema = z.strictObject({
@@ -33,6 +32,7 @@ export const ReleaseSettingsSchema = z.strictObject({
   apiOrigin: origin,
   relayOrigin: origin,
   updateOrigin: origin,
+  speechOrigin: origin,
   settingsSite: origin,
   crashProxy: origin,
   sentryDsn: TelemetryConfigSchema.shape.dsn.unwrap(),
@@ -65,16 +65,6 @@ export const ReleaseSettingsSchema = z.strictObject({
     })
     .partial()
     .optional(),
-  speech: z
-    .strictObject({
-      modelHosts: z.array(host),
-      releaseHosts: z.array(host),
-      standIn: origin.nullable(),
-      transcription: file,
-      voiceActivity: file,
-    })
-    .partial()
-    .optional(),
 });
 
 interface Release extends ChannelIdentity {
@@ -94,7 +84,7 @@ export function describeRelease(version: string, appCommit: string, settings: un
     const lines = error.issues.map(({ path, message }) => `${path.join(".") || "The settings"}: ${message}`);
     throw new Error(lines.join("\n"));
   }
-  const { maintainer, homepage, webAddress, contactEmail, ...others } = data;
+  const { maintainer, speechOrigin, homepage, webAddress, contactEmail, ...others } = data;
   const { relayMcp, docsSite, cursorSignInHost, antigravitySignInHost, turnHost, zapierMcpHost, ...build } =
     others;
   const { protocol, host } = new URL(build.updateOrigin);
@@ -119,6 +109,7 @@ export function describeRelease(version: string, appCommit: string, settings: un
     define: {
       MIVO_BUILD: {
         ...build,
+        speech: { standIn: speechOrigin },
         windowsStore: false,
         beta: isEarly,
         appCommit,

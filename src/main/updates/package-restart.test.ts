@@ -3,8 +3,8 @@ import { copyFile, mkdtemp, rename, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { START_AT_LOGIN_FLAG } from "../app/arguments";
 import type { HostWindow, MessageOptions } from "../host";
-import { START_AT_LOGIN_FLAG } from "../window/login-item";
 import { watchPackageRestart } from "./package-restart";
 
 let folder: string;

@@ -2,9 +2,10 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { START_AT_LOGIN_FLAG } from "../app/arguments";
 import { APP_IDENTITIES } from "../app/release-channel";
 import { installAppImageDesktop } from "./desktop-entry";
-import { loginItemForStartup, START_AT_LOGIN_FLAG } from "./login-item";
+import { loginItemForStartup } from "./login-item";
 
 let home = "";
 beforeAll(async () => {

@@ -1,9 +1,7 @@
+import { START_AT_LOGIN_FLAG } from "../app/arguments";
 import type { ChannelIdentity } from "../app/release-channel";
 import type { HostApp } from "../host";
 import { writeAutostartEntry } from "./desktop-entry";
-
-/** The argument of a start that the system did at login: Mivo stays out of the way then. */
-export const START_AT_LOGIN_FLAG = "--mivo-start-at-login";
 
 type LoginApp = Pick<HostApp, "packaged" | "argv" | "execPath" | "loginItem" | "setLoginItem">;
 

@@ -76,8 +76,17 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
     // The page was left before.
     () => {},
   );
+  const findWindow = async () => {
+    const found = await browser.send("Browser.getWindowForTarget", { targetId });
+    if (options.outOfSight)
+      await browser.send("Browser.setWindowBounds", {
+        windowId: found.windowId,
+        bounds: { windowState: "minimized" },
+      });
+    return found;
+  };
   const [{ windowId: surfaceId, bounds }, { screenInfos }] = await Promise.all([
-    browser.send("Browser.getWindowForTarget", { targetId }),
+    findWindow(),
     session.send("Emulation.getScreenInfos"),
   ]).catch((error: Error) => {
     throw new StartError(`Mivo needs a newer Chromium than ${options.program} (${error.message}).`);

@@ -19,6 +19,8 @@ export interface ChromiumOptions {
   readonly program: string;
   readonly profile: string;
   readonly headless: boolean;
+  /** The window is put away as soon as it is there. */
+  readonly outOfSight: boolean;
   readonly devtoolsPort: number | null;
   readonly switches: readonly string[];
   /** What the window shows until the page comes. */

@@ -14,6 +14,8 @@ import { createProcessMetrics } from "./process-metrics";
 export interface App extends HostApp {
   readonly events: Emitter<AppEvents>;
   readonly switches: readonly string[];
+  /** Whether Chromium's window is put away as soon as it is there. */
+  isOutOfSight(): boolean;
   isReady(): boolean;
   /** Quitting has come to its end; nothing new may start. */
   hasEnded(): boolean;
@@ -39,6 +41,7 @@ export function createApp({ options, desk, windows, chromiumPid, end }: AppParts
   for (const folder of [folders.documents, folders.appData]) mkdirSync(folder, { recursive: true });
 
   const switches: string[] = [];
+  let isOutOfSight = false;
   const [locale = "en"] = preferredLanguages(process.env);
   let ready = false;
   let announceReady: () => void;
@@ -117,6 +120,11 @@ export function createApp({ options, desk, windows, chromiumPid, end }: AppParts
       requireNotReady("The user-data folder");
       folders.userData = path;
     },
+    startOutOfSight() {
+      requireNotReady("Whether the application starts out of sight");
+      isOutOfSight = true;
+    },
+    isOutOfSight: () => isOutOfSight,
     // Windows groups its taskbar by this; Chromium's window has Chromium's.
     setUserModelId() {},
     preferredLanguages: () => preferredLanguages(process.env),

@@ -13,7 +13,10 @@ import type { Scheme } from "./scheme";
 /** What the host's own parts do with a page beyond what the main process may. */
 export interface Page extends HostPage {
   readonly events: Emitter<PageEvents>;
-  /** Completes when there is something to see: the document has painted its first contents. */
+  /**
+   * Completes when there is something to see: the document has painted its first contents. One that is out of sight paints
+   * nothing; it has loaded then.
+   */
   readonly painted: Promise<void>;
   frames(): readonly PageFrame[];
   /** Sends a request through the channels as if the frame had sent it. */
@@ -38,6 +41,8 @@ interface PageParts {
   readonly bridgeScript: string;
   readonly pageArguments: readonly string[];
   readonly hasTitleBar: boolean;
+  /** Whether the page begins in a window that is put away. */
+  readonly isOutOfSight: boolean;
   readonly toImage: (png: Buffer) => HostImage;
   readonly setZoom: (factor: number) => void;
   /** Settles what the pages of an address may do. */
@@ -100,7 +105,7 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
     () => bridge.tell(["accelerators", accelerators]),
   );
   followConsole(session, events);
-  const loads = followLoads(targetId, session, frames.snapshot, events);
+  const loads = followLoads(targetId, session, frames.snapshot, events, parts.isOutOfSight);
   const history = followHistory(session, events);
   session.on("Inspector.targetCrashed", () => events.emit("process-gone", "crashed"));
 
@@ -214,6 +219,7 @@ function followLoads(
   session: Session,
   frame: (id: string) => PageFrame | null,
   events: Emitter<PageEvents>,
+  isOutOfSight: boolean,
 ) {
   let loading: Loading | null = null;
   let loadedBy = "";
@@ -224,7 +230,7 @@ function followLoads(
   session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
     // Without a frame it is still the page that Chromium itself started with.
     if (frameId !== targetId || !frame(targetId)) return;
-    if (name === "firstContentfulPaint") announcePainted();
+    if (name === (isOutOfSight ? "load" : "firstContentfulPaint")) announcePainted();
     // Another document has taken the place of the one that somebody waits for.
     if (name === "init" && loading?.loaderId !== loaderId) loading?.complete();
     if (name !== "load") return;

@@ -56,6 +56,7 @@ export function createWindows(parts: WindowParts): Windows {
         connection,
         bridgeScript: options.bridgeScript,
         pageArguments: options.pageArguments,
+        isOutOfSight: app.isOutOfSight(),
         settlePermissions: (url) =>
           permissions.settle(connection.browser, new URL(addresses.toBrowser(url)).origin, url),
         onAccelerator: menus.pressAccelerator,
