@@ -16,7 +16,6 @@ export function useItemContext(running: boolean, onText = ignore): ItemContext {
     () => ({
       running,
       scheduled: false,
-      ended: running ? null : "stopped",
       agent: "Ana",
       taskNames: TASK_NAMES,
       text: (key, values) => {

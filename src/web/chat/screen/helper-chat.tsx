@@ -5,7 +5,6 @@ import { useI18n } from "../../i18n/use-i18n";
 import { useChatsView, useCoworkers, useProjects } from "../../stores/records";
 import { useSessionDecisions } from "../../stores/send-queue";
 import { ownerOfSession, parentOfSession } from "../../stores/session-parents";
-import { stopKind } from "../../stores/session-status";
 import { useSessionList } from "../../stores/sessions";
 import { initialOf } from "../../ui/page-classes";
 import { usePermissionAnswers } from "../delivery/permission-reply";
@@ -83,7 +82,6 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
           model={model}
           agent={agent}
           running={isRunning}
-          ended={status ? stopKind(status.state) : null}
           locked={false}
           answers={answers}
           work={work}

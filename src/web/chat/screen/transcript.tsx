@@ -2,7 +2,6 @@ import { useCallback, useMemo } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useStableValue } from "../../hooks/stable-value";
 import { useI18n } from "../../i18n/use-i18n";
-import { stopKind } from "../../stores/session-status";
 import { useNoSavedEvents } from "../../sync/copied-sessions";
 import { useReadOnly } from "../../ui/read-only";
 import { useQuoteReply } from "../composer/quote-reply";
@@ -34,7 +33,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
   const { chatId, chat, source, history, running, answers, ...open } = openChat;
   const { quote, edit } = useQuoteReply(openChat);
   const canWrite = !isReadOnly && !source.archived;
-  const { status, agent, archived } = source;
+  const { agent, archived } = source;
   const isMissing = useNoSavedEvents(chatSessionIds(chat, chatId)) && isReadOnly;
   const onCancelMessage = useCallback(
     (key: string, sessionId?: string) => cancelQueuedSend(chatId, key, sessionId),
@@ -79,7 +78,6 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
           model={model}
           agent={agent}
           running={running}
-          ended={status ? stopKind(status.state) : null}
           locked={!history.ready || archived}
           answers={answers}
           work={work}

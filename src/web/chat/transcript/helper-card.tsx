@@ -4,19 +4,15 @@ import { StatusBadge } from "../../ui/badge";
 import { BaseButton, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { detailsTrack } from "../../ui/disclosure";
 import { MessageMarkdown } from "../markdown/text";
-import {
-  HELPER_STATE_ICONS,
-  HELPER_STATE_TONES,
-  type HelperCardState,
-  isLongHelperTask,
-} from "../wording/helper-texts";
+import { HELPER_STATE_ICONS, HELPER_STATE_TONES, isLongHelperTask } from "../wording/helper-texts";
+import type { HelperGroupState } from "./model/helper-groups";
 import { Chevron, StateMark } from "./step-card";
 
 type Text = I18n["text"];
 
 interface HelperCardProps {
   readonly title: string;
-  readonly state: HelperCardState;
+  readonly state: HelperGroupState;
   /** The AI app, where it is another than the coworker's. */
   readonly engine?: string | null | undefined;
   /** What the helper needs of the person; it shows whether or not the card is open. */

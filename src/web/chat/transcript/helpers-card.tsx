@@ -42,7 +42,6 @@ export const HelperSessionCard = memo(function HelperSessionCard(props: HelperSe
   const shown: ItemContext = {
     ...items,
     running: state === "working",
-    ended: state === "stopped" ? state : null,
   };
   return (
     <HelperCard

@@ -9,7 +9,7 @@ import { stoppedByRestart } from "../../stores/session-status";
 import { isTurnEnd } from "../../stores/turn-ends";
 import { firstTextOf } from "../markdown/first-text";
 import { markdownFirstLine } from "../markdown/plain-text";
-import type { HelperCardState } from "../wording/helper-texts";
+import type { HelperGroupState } from "./model/helper-groups";
 import type { PermissionRecord, TranscriptItem, TranscriptModel, UserMessageEvent } from "./model/model";
 
 // A coworker may hand work to helpers, which have sessions of their own. Its chat shows them as cards.
@@ -63,7 +63,7 @@ export function helperState(state: SessionState, hasPendingAsk: boolean): "waiti
 export function helperSessionState(
   status: Pick<SessionStatus, "state"> & Waiting,
   events: EventLog,
-): HelperCardState {
+): HelperGroupState {
   const { state } = status;
   const open = helperState(state, waitsForPerson(status));
   if (open) return open;

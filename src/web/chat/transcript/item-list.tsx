@@ -1,15 +1,16 @@
 import { memo, useMemo } from "react";
 import type { I18n } from "../../i18n/use-i18n";
 import { RawText } from "../../ui/disclosure";
-import { helperCardState, helperCardTitle } from "../wording/helper-texts";
+import { helperCardTitle } from "../wording/helper-texts";
 import { PermissionInsteadNote } from "../wording/permission-texts";
-import { type EndedAs, groupSteps } from "../wording/step-runs";
+import { groupSteps } from "../wording/step-runs";
 import { permissionOutcome, stepDetailsText } from "../wording/step-texts";
 import { DeliveredMessage } from "./delivered-message";
 import { EndingNote } from "./ending-note";
 import { HelperCard } from "./helper-card";
 import { LearningNotice } from "./learning-notice";
 import { LimitsBlockedCard } from "./limits-blocked";
+import { helperGroupState } from "./model/helper-groups";
 import type { HelperGroup, StepItem, TranscriptItem } from "./model/model";
 import { PermissionGroup, type PermissionHandlers } from "./permission/card";
 import { QuotableMessage } from "./quote/quotable-message";
@@ -27,7 +28,6 @@ export interface ItemContext extends PermissionHandlers {
   readonly running: boolean;
   /** The chat is a scheduled task's run. */
   readonly scheduled: boolean;
-  readonly ended: EndedAs;
   readonly agent: string;
   readonly taskNames: TaskNames;
   readonly text: I18n["text"];
@@ -45,11 +45,8 @@ interface TranscriptItemListProps extends ItemContext {
 /** What a coworker did and said in a turn, in its order. */
 export const TranscriptItemList = memo(function TranscriptItemList(props: TranscriptItemListProps) {
   const { items, ...context } = props;
-  const { ended, scheduled, running, taskNames, text } = context;
-  const entries = useMemo(
-    () => groupSteps(items, ended, scheduled, running),
-    [items, ended, scheduled, running],
-  );
+  const { scheduled, running, taskNames, text } = context;
+  const entries = useMemo(() => groupSteps(items, scheduled, running), [items, scheduled, running]);
   return (
     <div className="flex min-w-0 flex-col gap-space-12 empty:hidden">
       {entries.map((entry) =>
@@ -149,10 +146,10 @@ export const TranscriptItemView = memo(function TranscriptItemView({
 });
 
 function StepItemView({ item: { step, permission }, ...context }: ItemContext & { readonly item: StepItem }) {
-  const { agent, taskNames, text, ended, scheduled, formatTime } = context;
+  const { agent, taskNames, text, scheduled, formatTime } = context;
   if (permission?.pending) return <PermissionGroup {...context} permission={permission} />;
   // Its turn to be asked for has not come.
-  if (permission?.decision === null && step.result === null && ended === null) return null;
+  if (permission?.decision === null && step.result === null && !step.endedAs) return null;
   return (
     <>
       <StepBody
@@ -160,7 +157,6 @@ function StepItemView({ item: { step, permission }, ...context }: ItemContext & 
         agent={agent}
         taskNames={taskNames}
         text={text}
-        ended={ended}
         scheduled={scheduled}
         outcome={permission ? permissionOutcome(permission, formatTime) : undefined}
       />
@@ -171,11 +167,11 @@ function StepItemView({ item: { step, permission }, ...context }: ItemContext & 
 
 /** A helper that the AI app itself started. */
 export function HelperItem({ helper, ...context }: ItemContext & { readonly helper: HelperGroup }) {
-  const { agent, text, ended } = context;
+  const { agent, text } = context;
   return (
     <HelperCard
       title={helperCardTitle(text, agent, helper.task)}
-      state={helperCardState(helper, ended)}
+      state={helperGroupState(helper)}
       ask={helper.ask && <PermissionGroup {...context} permission={helper.ask} />}
       text={text}
     >

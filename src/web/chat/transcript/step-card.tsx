@@ -5,7 +5,7 @@ import { BaseButton } from "../../ui/button";
 import { Disclosure, detailsTrack, RawText } from "../../ui/disclosure";
 import { Icon } from "../../ui/icon";
 import { AskPreviewBox } from "../wording/ask-text";
-import { type EndedAs, isLostBrowserTabGroup } from "../wording/step-runs";
+import { isLostBrowserTabGroup } from "../wording/step-runs";
 import {
   INTERNAL_STEP_KEYS,
   type PermissionOutcome,
@@ -104,12 +104,11 @@ interface StepBodyProps {
   readonly agent: string;
   readonly taskNames: TaskNames;
   readonly text: Text;
-  readonly ended: EndedAs;
   readonly scheduled: boolean;
   readonly outcome?: PermissionOutcome | undefined;
 }
 
-export function StepBody({ step, agent, taskNames, text, ended, scheduled, outcome }: StepBodyProps) {
+export function StepBody({ step, agent, taskNames, text, scheduled, outcome }: StepBodyProps) {
   const { display_density } = useSettings();
   if (step.questions)
     return (
@@ -117,7 +116,7 @@ export function StepBody({ step, agent, taskNames, text, ended, scheduled, outco
         questions={step.questions}
         result={step.result}
         failed={step.failed}
-        closed={step.result !== null || outcome !== undefined || ended !== null}
+        closed={step.result !== null || outcome !== undefined || step.endedAs !== undefined}
         text={text}
       />
     );
@@ -125,7 +124,7 @@ export function StepBody({ step, agent, taskNames, text, ended, scheduled, outco
     return <StepLine kind={step.internal} step={step} agent={agent} text={text} />;
   const lostBrowserTab = isLostBrowserTabGroup(step, scheduled);
   const isFailed = lostBrowserTab || outcome?.decision === "deny";
-  const state = outcome?.unanswered ? "stopped" : isFailed ? "failed" : toolStepState(step, ended);
+  const state = outcome?.unanswered ? "stopped" : isFailed ? "failed" : toolStepState(step);
   const hasDetails = step.result !== null || step.title !== null;
   const summary = refusedStepTitle(step, outcome, text) ?? stepTitle(step, taskNames, text);
   return (

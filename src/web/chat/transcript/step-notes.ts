@@ -27,11 +27,12 @@ export type TaskNames = ReadonlyMap<string, string>;
 
 /** What the coworker does, did or could not do, in a line. */
 export function stepTitle(
-  { skill, title, kind, facts, result, failed, cutOff }: StepRecord,
+  { skill, title, kind, facts, result, failed, endedAs }: StepRecord,
   taskNames: TaskNames,
   text: Text,
 ): string {
-  const form = result === null || cutOff ? "stepRunning" : failed ? "stepFailed" : "step";
+  const isFailed = endedAs ? endedAs === "failed" : failed;
+  const form = isFailed ? "stepFailed" : result === null || endedAs ? "stepRunning" : "step";
   if (skill !== null)
     return text(`chat.${form}.followedTask`, { known: "yes", task: taskNames.get(skill) ?? skill });
   switch (title?.type) {
@@ -96,7 +97,7 @@ export function stepNote(
     );
   // The title says so.
   if (outcome?.unanswered || (outcome && isDeclined(outcome) && !outcome.instructed)) return null;
-  if (outcome && !step.cutOff) return text(permissionStepKey(outcome), { time: outcome.time });
+  if (outcome && !step.endedAs) return text(permissionStepKey(outcome), { time: outcome.time });
   if (state === "failed" && step.stoppedByMivo) return text(LIMIT_BLOCK_DETAILS[step.stoppedByMivo]);
   if (state === "failed" && step.stoppedByApp !== undefined)
     return appStopNote(step, step.stoppedByApp, agent, text);

@@ -2,9 +2,7 @@ import type { I18n } from "../../i18n/use-i18n";
 import type { StatusTone } from "../../ui/badge";
 import type { IconName } from "../../ui/icons";
 import { lowerFirst } from "../tools/facts";
-import { type HelperGroupState, helperGroupState } from "../transcript/model/helper-groups";
-import type { HelperGroup } from "../transcript/model/model";
-import type { EndedAs } from "./step-runs";
+import type { HelperGroupState } from "../transcript/model/helper-groups";
 
 /** A longer task shows clipped. */
 export const HELPER_TASK_MAX_CHARS = 600;
@@ -20,15 +18,8 @@ export const helperCardTitle = (text: I18n["text"], agent: string, task: string 
     task: task ? lowerFirst(task) : "",
   });
 
-export type HelperCardState = HelperGroupState | "stopped";
-
-export function helperCardState(helper: Pick<HelperGroup, "ask" | "step">, ended: EndedAs): HelperCardState {
-  const state = helperGroupState(helper);
-  return state === "working" ? (ended ?? state) : state;
-}
-
 export const HELPER_STATE_ICONS: Readonly<
-  Record<HelperCardState, { readonly icon: IconName; readonly colour: string; readonly spins?: true }>
+  Record<HelperGroupState, { readonly icon: IconName; readonly colour: string; readonly spins?: true }>
 > = {
   working: { icon: "loader", colour: "text-accent-text", spins: true },
   waiting: { icon: "shield", colour: "text-accent-text" },
@@ -37,7 +28,7 @@ export const HELPER_STATE_ICONS: Readonly<
   failed: { icon: "x", colour: "text-danger" },
 };
 
-export const HELPER_STATE_TONES: Readonly<Record<HelperCardState, StatusTone>> = {
+export const HELPER_STATE_TONES: Readonly<Record<HelperGroupState, StatusTone>> = {
   working: "working",
   waiting: "needs",
   done: "neutral",

@@ -1,35 +1,29 @@
 import { expect, it } from "vitest";
-import { ask, call, eventsOf, result, type Step, text, uuid } from "../../stores/sample-session";
+import { ask, call, eventsOf, result, type Step, stopped, text, uuid } from "../../stores/sample-session";
 import { buildTranscript } from "../transcript/model/model";
 import { inputOf } from "../transcript/model/sample-input";
-import { type EndedAs, groupSteps } from "./step-runs";
+import { groupSteps } from "./step-runs";
 
 const finished = (id: string): readonly Step[] => [call(id), result(id)];
 
-const cases: readonly [
-  name: string,
-  steps: readonly Step[],
-  ended: EndedAs,
-  running: boolean,
-  entries: readonly string[],
-][] = [
-  ["three finished", [...finished("a"), ...finished("b"), ...finished("c")], null, false, ["run of 3"]],
-  ["one between texts", [text("x"), ...finished("a"), text("y")], null, true, ["text", "step", "text"]],
-  ["one finished, while more may come", finished("a"), null, true, ["run of 1"]],
-  ["one that runs", [call("a")], null, true, ["run of 1, live"]],
-  ["one that was stopped", [call("a")], "stopped", false, ["step"]],
+const cases: readonly [name: string, steps: readonly Step[], running: boolean, entries: readonly string[]][] =
   [
-    "one that asks, behind others",
-    [...finished("a"), ...finished("b"), call("c", "Bash", "ls"), ask(1, "Bash", "ls")],
-    null,
-    true,
-    ["run of 2", "step"],
-  ],
-];
+    ["three finished", [...finished("a"), ...finished("b"), ...finished("c")], false, ["run of 3"]],
+    ["one between texts", [text("x"), ...finished("a"), text("y")], true, ["text", "step", "text"]],
+    ["one finished, while more may come", finished("a"), true, ["run of 1"]],
+    ["one that runs", [call("a")], true, ["run of 1, live"]],
+    ["one that was stopped", [call("a"), stopped], false, ["step"]],
+    [
+      "one that asks, behind others",
+      [...finished("a"), ...finished("b"), call("c", "Bash", "ls"), ask(1, "Bash", "ls")],
+      true,
+      ["run of 2", "step"],
+    ],
+  ];
 
-it.each(cases)("folds %s", (_name, steps, ended, running, entries) => {
+it.each(cases)("folds %s", (_name, steps, running, entries) => {
   const { turns } = buildTranscript(inputOf(eventsOf(steps), { openRequestId: `req_${uuid(1)}` }));
-  const groups = groupSteps(turns[0]?.items ?? [], ended, false, running);
+  const groups = groupSteps(turns[0]?.items ?? [], false, running);
   expect(
     groups.map((entry) =>
       entry.type === "item" ? entry.item.type : `run of ${entry.steps.length}${entry.live ? ", live" : ""}`,

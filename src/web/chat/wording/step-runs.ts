@@ -1,8 +1,5 @@
 import type { StepItem, StepRecord, TranscriptItem } from "../transcript/model/model";
 
-/** How a session ended while something of it had not; null: it still goes on. */
-export type EndedAs = "stopped" | "failed" | null;
-
 type ItemEntry = { readonly type: "item"; readonly item: TranscriptItem } | StepRunEntry;
 
 /** Steps that show as one line. */
@@ -43,7 +40,6 @@ export function isGroupableStep(item: TranscriptItem, scheduled: boolean): item 
 /** Folds steps that follow each other. `running`: the list's last steps may still go on. */
 export function groupSteps(
   items: readonly TranscriptItem[],
-  ended: EndedAs,
   scheduled = false,
   running = false,
 ): readonly ItemEntry[] {
@@ -54,29 +50,24 @@ export function groupSteps(
       steps.push(item);
       continue;
     }
-    groupStepRun(entries, steps, ended, false);
+    groupStepRun(entries, steps, false);
     steps = [];
     entries.push({ type: "item", item });
   }
-  groupStepRun(entries, steps, ended, running);
+  groupStepRun(entries, steps, running);
   return entries;
 }
 
 /** Adds steps that follow each other, as one run where they make one. */
-export function groupStepRun(
-  entries: ItemEntry[],
-  steps: readonly StepItem[],
-  ended: EndedAs,
-  isFinal: boolean,
-): void {
+export function groupStepRun(entries: ItemEntry[], steps: readonly StepItem[], isFinal: boolean): void {
   const [first] = steps;
   const last = steps.at(-1);
   if (!first || !last) return;
-  const live = last.step.result === null && !last.step.cutOff && ended === null ? last : null;
+  const live = last.step.result === null && !last.step.endedAs ? last : null;
   if (live?.permission) {
-    groupStepRun(entries, steps.slice(0, -1), ended, isFinal);
+    groupStepRun(entries, steps.slice(0, -1), isFinal);
     entries.push({ type: "item", item: live });
-  } else if (steps.length >= STEP_RUN_MIN || live || (isFinal && ended === null))
+  } else if (steps.length >= STEP_RUN_MIN || live || isFinal)
     entries.push({ type: "run", key: `run-${first.key}`, steps, live });
   else entries.push({ type: "item", item: first });
 }

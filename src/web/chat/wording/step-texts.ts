@@ -2,7 +2,6 @@ import type { MessageKey } from "../../i18n/catalogs/en/index";
 import type { PermissionDecision } from "../../stores/send-queue";
 import type { ToolFacts } from "../tools/facts";
 import type { FileRole, MivoStop, PermissionRecord, StepRecord } from "../transcript/model/model";
-import type { EndedAs } from "./step-runs";
 
 export const INTERNAL_STEP_KEYS = {
   instructions: "chat.internal.instructions",
@@ -24,9 +23,9 @@ export const STEP_SLOT_MARK = "\uE000";
 
 export type StepState = "running" | "done" | "failed" | "stopped";
 
-export function toolStepState({ result, failed, cutOff }: StepRecord, ended: EndedAs): StepState {
-  if (cutOff) return "stopped";
-  if (result === null) return ended ?? "running";
+export function toolStepState({ result, failed, endedAs }: StepRecord): StepState {
+  if (endedAs) return endedAs;
+  if (result === null) return "running";
   return failed ? "failed" : "done";
 }
 

@@ -53,10 +53,11 @@ const isPendingAsk = (
 ): item is TranscriptItem & { readonly permission: PermissionRecord } =>
   item.type === "permission" && item.permission.pending;
 
-export type HelperGroupState = "working" | "waiting" | "done" | "failed";
+export type HelperGroupState = "working" | "waiting" | "done" | "stopped" | "failed";
 
 export function helperGroupState({ ask, step }: Pick<HelperGroup, "ask" | "step">): HelperGroupState {
   if (ask?.pending) return "waiting";
+  if (step.endedAs) return step.endedAs;
   if (step.result === null) return "working";
   return step.failed ? "failed" : "done";
 }

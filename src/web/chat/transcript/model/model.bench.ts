@@ -1,6 +1,7 @@
 import { bench, describe } from "vitest";
 import { EMPTY_LOG, type EventLog, mergeEvents } from "../../../stores/event-log";
 import {
+  ask,
   call,
   done,
   eventsOf,
@@ -67,6 +68,30 @@ describe("a new live text", () => {
       build(
         inputOf(log, { streamed: { messageId: textId(1_000_000 + index), text: "", sessionId: SESSION } }),
       );
+    });
+  }
+});
+
+describe("one more call in a turn", () => {
+  for (const calls of [100, 1000, 4000]) {
+    const steps = Array.from({ length: calls }, (_, index): readonly Step[] => {
+      const command = `{"command":"grep -rn total invoices/${index}"}`;
+      return [
+        ...(index % 2 ? [ask(index, "Bash", command)] : []),
+        call(`${index}`, "Bash", command),
+        result(`${index}`),
+      ];
+    });
+    const { log: start } = mergeEvents(EMPTY_LOG, eventsOf([said("Go", 1), ...steps.flat()]));
+    let log: EventLog = start;
+    const build = createTranscriptBuilder();
+    const read = () => build(inputOf(log)).turns.at(-1)?.items;
+    read();
+    let index = 0;
+    bench(`after ${calls}`, () => {
+      log = mergeEvents(log, eventsOf([call(`more-${index}`, "Bash", "{}")], start.length + index + 1)).log;
+      index += 1;
+      read();
     });
   }
 });

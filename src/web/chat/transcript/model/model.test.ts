@@ -8,6 +8,7 @@ import {
   delivery,
   done,
   eventsOf,
+  failed,
   OTHER_SESSION,
   refused,
   result,
@@ -201,8 +202,21 @@ it("tells a call that the person's stop cut off from one that failed", () => {
     said("On", 2),
   ];
   const [turn] = buildTranscript(inputOf(eventsOf([...steps, ...failed("d")]))).turns;
-  const states = turn?.items.flatMap((item) => (item.type === "step" ? toolStepState(item.step, null) : []));
+  const states = turn?.items.flatMap((item) => (item.type === "step" ? toolStepState(item.step) : []));
   expect(states).toEqual(["failed", "stopped", "stopped"]);
+});
+
+it.each<[end: readonly Step[], state: string]>([
+  [[failed("daemon restarted")], "failed"],
+  [[failed("daemon restarted"), said("On", 2), text("Yes")], "failed"],
+  [[["interrupted", { reason: "interrupt" }], said("On", 2)], "stopped"],
+  [[done], "failed"],
+  [[failed("Busy"), result("a")], "done"],
+  [[text("Hm")], "running"],
+])("tells by the log when a call is over whose result never came: %j", (end, state) => {
+  const [turn] = buildTranscript(inputOf(eventsOf([said("Go", 1), call("a"), ...end]))).turns;
+  const step = turn?.items.find((item) => item.type === "step")?.step;
+  expect(step && toolStepState(step)).toBe(state);
 });
 
 describe("requests", () => {

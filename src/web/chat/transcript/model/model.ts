@@ -229,8 +229,8 @@ export interface StepRecord {
   /** Null while the call runs. */
   readonly result: string | null;
   readonly failed: boolean;
-  /** The person stopped the coworker before the call was done. */
-  readonly cutOff?: true;
+  /** The coworker's work ended before the call did: somebody stopped it, or it broke off. */
+  readonly endedAs?: "stopped" | "failed";
   readonly stoppedByMivo?: MivoStop;
   /** The name of the AI app that refused the call. */
   readonly stoppedByApp?: string;

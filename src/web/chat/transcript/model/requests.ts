@@ -22,7 +22,8 @@ export interface ToolCall {
   requestId: string | null;
   /** One of the chat's limits refused it. */
   refused: boolean;
-  cutOff?: true;
+  /** The coworker's work ended before the call did. */
+  endedAs?: "stopped" | "failed";
   stoppedByMivo?: MivoStop;
   stoppedByApp?: true;
   safetyCheck?: true;
@@ -46,16 +47,13 @@ export interface PermissionAsk {
   call: ToolCall | null;
 }
 
-const isFree = ({ requestId, output }: ToolCall) => requestId === null && output === null;
-
-/** The call that a request is about. Either may lack the tool's name or the input. */
+/** The call that a request is about, among those that run and were not asked about. Either may lack tool or input. */
 export function matchRequestToCall(
-  calls: readonly ToolCall[],
+  free: readonly ToolCall[],
   tool: string,
   input: string,
   { anyCall, skip }: { readonly anyCall: boolean; readonly skip: (call: ToolCall) => boolean },
 ): ToolCall | null {
-  const free = calls.filter(isFree);
   const sameTool = free.filter((call) => tool === "" || call.tool === tool);
   return (
     sameTool.find((call) => input === "" || call.input === input) ??
@@ -65,14 +63,23 @@ export function matchRequestToCall(
   );
 }
 
-/** Links a call to a request that came before it. */
-export function attachRequestToCall(requests: readonly PermissionAsk[], call: ToolCall): void {
-  const request = requests.find(
-    (earlier) =>
-      earlier.call === null &&
-      earlier.tool === call.tool &&
-      (earlier.input === "" || earlier.input === call.input),
-  );
+/** Requests that came before their call, by what they ask about. */
+export type EarlyRequests = Map<string, PermissionAsk[]>;
+
+const askedAbout = (tool: string, input: string) => `${tool}\n${input}`;
+
+export function addEarlyRequest(early: EarlyRequests, request: PermissionAsk): void {
+  const key = askedAbout(request.tool, request.input);
+  const others = early.get(key);
+  if (others) others.push(request);
+  else early.set(key, [request]);
+}
+
+/** Links a call to the first request that came before it and fits. */
+export function attachRequestToCall(early: EarlyRequests, call: ToolCall): void {
+  const [first, second] = ["", call.input].map((input) => early.get(askedAbout(call.tool, input)) ?? []);
+  const isSecond = (second?.[0]?.seq ?? Infinity) < (first?.[0]?.seq ?? Infinity);
+  const request = (isSecond ? second : first)?.shift();
   if (!request) return;
   request.call = call;
   call.requestId = request.requestId;

@@ -114,11 +114,12 @@ export function createSessionBuilder(segmentId: string | null) {
       const key = source.events[0] ?? source;
       const known = memory.turns.get(key);
       const events = keepList(known?.events, source.events);
-      const sources = [events, index === turns.length - 1 ? live : null, ...knownBeside(events, context)];
+      const writing = index === turns.length - 1 ? live : null;
+      const sources = [events, writing, source.completed, ...knownBeside(events, context)];
       const parse =
         known && sameElements(known.sources, sources)
           ? known.parse
-          : lazily(() => buildTurnItems(events, context, sources[1] as StreamedText | null));
+          : lazily(() => buildTurnItems(events, context, writing, source.completed));
       const isAppOwned = index === 0 && first !== null && current.firstMessageAppOwned === true;
       const facts = keepFields<TurnFacts>(known?.facts, {
         ...(source.completed && { completed: true }),

@@ -15,10 +15,14 @@ export interface TurnContext {
 
 /** Keeps items the same objects while what they tell stays the same. */
 type TurnMemory = Readonly<
-  Record<"calls" | "steps" | "asks" | "permissions" | "pending" | "helpers" | "texts" | "items", Remember>
+  Record<
+    "readers" | "calls" | "steps" | "asks" | "permissions" | "pending" | "helpers" | "texts" | "items",
+    Remember
+  >
 >;
 
 export const createTurnMemory = (): TurnMemory => ({
+  readers: createRemember(),
   calls: createRemember(),
   steps: createRemember(),
   asks: createRemember(),

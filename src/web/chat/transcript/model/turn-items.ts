@@ -1,24 +1,16 @@
-import { fullToolInput, type SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
-import { isHelperTool, isQuietTool, toolActivity, toolKind } from "@mivo/shared/tools/classify";
+import { isQuietTool, toolActivity, toolKind } from "@mivo/shared/tools/classify";
 import { aiAppName } from "../../../engines/apps/names";
-import { isPersonCancel } from "../../../stores/turn-ends";
 import { describeToolAsk } from "../../tools/ask";
 import { describeToolFacts } from "../../tools/facts";
 import { askUserQuestionInput, sameAskUserQuestion } from "./engine-questions";
 import { internalFileRole } from "./file-roles";
 import { groupHelperSteps } from "./helper-groups";
-import type {
-  LimitRefusal,
-  PermissionRecord,
-  StepRecord,
-  StreamedText,
-  TranscriptInput,
-  TranscriptItem,
-} from "./model";
-import { applyToolRefusal } from "./refusals";
-import { attachRequestToCall, matchRequestToCall, type PermissionAsk, type ToolCall } from "./requests";
+import type { PermissionRecord, StepRecord, StreamedText, TranscriptItem } from "./model";
+import type { ToolCall } from "./requests";
 import { turnTexts } from "./texts";
+import { createToolReader, skillName, type ToolEvents } from "./tool-events";
 import type { TurnContext } from "./turn-context";
 import { turnEndings } from "./turn-endings";
 import { turnPermissions } from "./turn-permissions";
@@ -34,12 +26,13 @@ export function buildTurnItems(
   events: readonly SessionEvent[],
   context: TurnContext,
   live: StreamedText | null,
+  isOver: boolean,
 ): ParsedTurn {
   const { memory } = context;
-  const { calls, requests, refusals, skill } = readToolEvents(events, context.input);
+  const { calls, requests, refusals, skill } = toolEventsOf(events, context);
   const permissions = turnPermissions(requests, events, context);
 
-  const steps = stepItems(calls, context);
+  const steps = stepItems(calls, context, isOver);
   const permissionOfCall = new Map(
     permissions.flatMap(({ permission }) => (permission.callId ? [[permission.callId, permission]] : [])),
   );
@@ -117,120 +110,20 @@ export function buildTurnItems(
   };
 }
 
+function toolEventsOf(events: readonly SessionEvent[], { input, memory }: TurnContext): ToolEvents {
+  const [first] = events;
+  const read = first ? memory.readers(first, [], () => createToolReader(input)) : createToolReader(input);
+  return read(events);
+}
+
 const isSameAs =
   (questions: NonNullable<StepRecord["questions"]>) =>
   ({ payload }: { readonly payload: QuestionPayload }) =>
     sameAskUserQuestion(questions, payload);
 
-// Reading the events
-
-interface ToolEvents {
-  readonly calls: readonly ToolCall[];
-  readonly requests: readonly PermissionAsk[];
-  readonly refusals: readonly { readonly source: SessionEvent; readonly refusal: LimitRefusal }[];
-  readonly skill: string | null;
-}
-
-function readToolEvents(events: readonly SessionEvent[], input: TranscriptInput): ToolEvents {
-  const { harness } = input;
-  const calls: ToolCall[] = [];
-  const callsById = new Map<string, ToolCall>();
-  const requests: PermissionAsk[] = [];
-  const refusals: { readonly source: SessionEvent; readonly refusal: LimitRefusal }[] = [];
-  const openHelpers = new Set<string>();
-  let skill: string | null = null;
-  /** Calls that failed and after which nothing else has happened yet. */
-  let justFailed: ToolCall[] = [];
-  const isHelperCall = ({ tool }: Pick<ToolCall, "tool">) => isHelperTool(harness, tool);
-  const soleOpenHelperCall = () => (openHelpers.size === 1 ? ([...openHelpers][0] ?? null) : null);
-
-  for (const event of events) {
-    if (isPersonCancel(event))
-      for (const call of calls) if (call.output === null || justFailed.includes(call)) call.cutOff = true;
-    if (event.type !== "tool_result") justFailed = [];
-    switch (event.type) {
-      case "tool_call": {
-        const { payload, seq, at } = event;
-        const isHelper = isHelperCall(payload);
-        const call: ToolCall = {
-          source: event,
-          callId: payload.call_id,
-          seq,
-          tool: payload.tool,
-          input: fullToolInput(payload),
-          at,
-          helper: isHelper ? null : soleOpenHelperCall(),
-          output: null,
-          failed: false,
-          requestId: null,
-          refused: false,
-        };
-        skill ??= skillName(harness, call.tool, call.input);
-        if (isHelper) openHelpers.add(call.callId);
-        calls.push(call);
-        callsById.set(call.callId, call);
-        attachRequestToCall(requests, call);
-        break;
-      }
-      case "tool_result": {
-        const { call_id, output, is_error } = event.payload;
-        openHelpers.delete(call_id);
-        const call = callsById.get(call_id);
-        if (call && !call.stoppedByMivo) {
-          Object.assign(call, { output, failed: is_error });
-          if (is_error) justFailed.push(call);
-        }
-        break;
-      }
-      case "permission_request": {
-        const { payload, seq, at } = event;
-        const tool = payload.tool;
-        const input = fullToolInput(payload);
-        const forHelper = openHelpers.size > 0 && !isHelperCall(payload);
-        const call = matchRequestToCall(calls, tool, input, { anyCall: !forHelper, skip: isHelperCall });
-        if (call) call.requestId = payload.request_id;
-        requests.push({
-          source: event,
-          requestId: payload.request_id,
-          seq,
-          tool,
-          input,
-          actionKind: payload.kind,
-          description: payload.description ?? null,
-          at,
-          forHelper,
-          helper: forHelper ? soleOpenHelperCall() : null,
-          folderConfirmation: payload.folder_confirmation,
-          limitId: payload.origin === "limit" ? payload.limit_id : undefined,
-          call,
-        });
-        break;
-      }
-      case "tool_refused": {
-        const refusal = applyToolRefusal(event, calls, input);
-        if (refusal) refusals.push({ source: event, refusal });
-        // A helper that was refused never starts, and has no result.
-        for (const id of openHelpers) {
-          const helper = callsById.get(id);
-          if (helper?.refused || helper?.output !== null) openHelpers.delete(id);
-        }
-        break;
-      }
-    }
-  }
-  return { calls, requests, refusals, skill };
-}
-
-/** The skill that a call of Claude's names, without the plugin that it came with. */
-export function skillName(engine: string, tool: string, input: string): string | null {
-  if (engine !== "claude" || tool !== "Skill") return null;
-  const [, name = ""] = /"(?:skill|command)"\s*:\s*"([^"\\]*)"/.exec(input) ?? [];
-  return name.slice(name.lastIndexOf(":") + 1).replace(/^\//, "") || null;
-}
-
 // Steps
 
-function stepItems(calls: readonly ToolCall[], context: TurnContext) {
+function stepItems(calls: readonly ToolCall[], context: TurnContext, isOver: boolean) {
   const { harness } = context.input;
   return calls
     .filter(
@@ -239,9 +132,10 @@ function stepItems(calls: readonly ToolCall[], context: TurnContext) {
         (call.requestId !== null || call.stoppedByMivo !== undefined || !isQuietTool(harness, call.tool)),
     )
     .map((call) => {
-      const { source, seq, output, failed, cutOff, stoppedByMivo, stoppedByApp } = call;
+      const { source, seq, output, failed, stoppedByMivo, stoppedByApp } = call;
+      const endedAs = call.endedAs ?? (isOver && output === null ? "failed" : undefined);
       const { safetyCheck, safetyUndecided } = call;
-      const parts = [output, failed, cutOff, stoppedByMivo, stoppedByApp, safetyCheck, safetyUndecided];
+      const parts = [output, failed, endedAs, stoppedByMivo, stoppedByApp, safetyCheck, safetyUndecided];
       const step = context.memory.steps(
         source,
         parts,
@@ -249,7 +143,7 @@ function stepItems(calls: readonly ToolCall[], context: TurnContext) {
           ...context.memory.calls(source, [], () => describeCall(call, context)),
           result: output,
           failed,
-          ...(cutOff && { cutOff }),
+          ...(endedAs && { endedAs }),
           ...(stoppedByMivo && { stoppedByMivo }),
           ...(stoppedByApp && { stoppedByApp: aiAppName(harness) }),
           ...(safetyCheck && { safetyCheck }),
