@@ -67,15 +67,18 @@ export function speakableSentences(text: string, final: boolean, given = NOTHING
 
 const joinLines = (...lines: readonly string[]) => lines.filter(Boolean).join("\n");
 
-/** Moves on to the last block: whatever follows, those before it stay what they are. */
+/** Moves on to the last block, or item of a list: whatever follows, those before it stay what they are. */
 function settle(text: string, before: GivenText["settled"], { children }: Root): GivenText["settled"] {
-  const offset = children.length > 1 ? children.at(-1)?.position?.start.offset : undefined;
+  const blocks = children.flatMap((node): readonly Nodes[] =>
+    node.type === "list" ? node.children : [node],
+  );
+  const offset = blocks.length > 1 ? blocks.at(-1)?.position?.start.offset : undefined;
   if (offset === undefined) return before;
   // An indented block begins with its indentation.
   const end = text.lastIndexOf("\n", before.text.length + offset - 1) + 1;
   return {
     text: text.slice(0, end),
-    prose: joinLines(before.prose, ...children.slice(0, -1).flatMap(paragraphs)),
+    prose: joinLines(before.prose, ...blocks.slice(0, -1).flatMap(paragraphs)),
   };
 }
 
