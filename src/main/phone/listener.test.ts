@@ -57,7 +57,7 @@ type Line = { readonly type?: string } & Readonly<Record<string, unknown>>;
 
 /** The Runtime's end of a connection. */
 function dial(...lines: readonly (object | string)[]) {
-  const socket = connect(listener.environment.MIVO_PHONE_CALL_SOCKET);
+  const socket = connect(listener.address.path);
   let text = "";
   socket.setEncoding("utf8").on("data", (part) => {
     text += part;
@@ -77,7 +77,7 @@ function dial(...lines: readonly (object | string)[]) {
 
 const uuid = "11111111-1111-4111-8111-111111111111";
 const chat_id = "ses_01890a5d-ac96-774b-bcce-b302099a8057";
-const secret = () => ({ secret: listener.environment.MIVO_PHONE_CALL_SECRET });
+const secret = () => ({ secret: listener.address.secret });
 const WRONG = { secret: "0".repeat(64) };
 const later = () => Date.now() + 60_000;
 

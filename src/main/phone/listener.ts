@@ -15,6 +15,7 @@ import {
   PhoneCallSignalSchema,
   type PhoneCallSocketReply,
 } from "@mivo/shared/phone/protocol";
+import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import { reportMainError } from "../process/errors";
 import { isBrokenPipe, waitWithTimeout } from "../process/runner";
 import { allocatePrivateEndpoint, secretsEqual } from "../runtime/private-endpoint";
@@ -284,10 +285,7 @@ function serveCall(open: OpenLine, { shared, write, close, signal, endsAt }: Cal
 
 export interface PhoneCallListener {
   /** Tells the Runtime, and nobody else, where it finds this listener. */
-  readonly environment: {
-    readonly MIVO_PHONE_CALL_SOCKET: string;
-    readonly MIVO_PHONE_CALL_SECRET: string;
-  };
+  readonly address: PrivateEndpointAddress;
   readonly stop: () => Promise<void>;
 }
 
@@ -332,7 +330,7 @@ export async function listenForPhoneCalls(
   }
   let stopping: Promise<void> | undefined;
   return {
-    environment: { MIVO_PHONE_CALL_SOCKET: endpoint.path, MIVO_PHONE_CALL_SECRET: secret },
+    address: { path: endpoint.path, secret },
     stop() {
       stopping ??= stop();
       return stopping;

@@ -136,19 +136,18 @@ describe("power events", () => {
 
 it("shows the proxy to the start of the daemon and to no other command", async () => {
   const environment: NodeJS.ProcessEnv = { PATH: process.env.PATH };
+  const phone = { path: "/phone", secret: "5".repeat(64) };
   const run = processRunnerWithProxy(
     environment,
-    (env) => (_, args) =>
-      createProcessRunner(env)("bash", [
-        "--norc",
-        "-c",
-        "echo -n $MIVO_SYSTEM_PROXY_PAC $PHONE",
-        "mivo",
-        ...args,
-      ]),
-    async () => ({ PHONE: "phone" }),
+    (env) => (_, _args, options) =>
+      createProcessRunner(env)("bash", ["--norc", "-c", "echo $MIVO_SYSTEM_PROXY_PAC; cat"], {
+        stdin: "",
+        ...options,
+      }),
+    async () => phone,
   );
   environment.MIVO_SYSTEM_PROXY_PAC = "DIRECT";
-  expect(await run("mivo", ["daemon", "connect", "--json"])).toMatchObject({ stdout: "DIRECT phone" });
-  expect(await run("mivo", ["daemon", "status"])).toMatchObject({ stdout: "" });
+  const connecting = run("mivo", ["daemon", "connect", "--json"], { stdin: "key" });
+  expect(await connecting).toMatchObject({ stdout: `DIRECT\nkey\n${JSON.stringify(phone)}` });
+  expect(await run("mivo", ["daemon", "status"])).toMatchObject({ stdout: "\n" });
 });

@@ -3,6 +3,7 @@ import type { Connection } from "@mivo/shared/bridge/contract";
 import type { PowerEvent } from "@mivo/shared/bridge/power-stamps";
 import { untilAborted } from "@mivo/shared/runtime/calling/call";
 import { isTimeoutError } from "@mivo/shared/runtime/calling/connection-errors";
+import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import { causeChain } from "@mivo/shared/values/cause-chain";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import type { HostPower } from "../host";
@@ -31,16 +32,20 @@ const TRIGGERS: Readonly<Record<NetworkChange, Trigger>> = {
   poll: "poll",
 };
 
-/** Gives the daemon's start the system's proxy and what phone calls need; no other command sees them. */
+/**
+ * Gives the daemon's start the system's proxy and the way to this process's phone calls; no other command sees them. That
+ * way is a secret, and other programs can read the environment: it follows the owner's key, on a line of its own.
+ */
 export function processRunnerWithProxy(
   environment: NodeJS.ProcessEnv,
   createRunner: (env: NodeJS.ProcessEnv) => ProcessRunner,
-  phoneEnvironment?: () => Promise<NodeJS.ProcessEnv | undefined> | NodeJS.ProcessEnv | undefined,
+  phoneCallHost?: () => Promise<PrivateEndpointAddress | undefined>,
 ): ProcessRunner {
   return async (command, args, options) => {
     if (args[0] === "daemon" && args[1] === "connect") {
-      const phone = options?.signal?.aborted ? undefined : await phoneEnvironment?.();
-      return createRunner({ ...environment, ...phone })(command, args, options);
+      const phone = options?.signal?.aborted ? undefined : await phoneCallHost?.();
+      const stdin = phone && `${options?.stdin ?? ""}\n${JSON.stringify(phone)}`;
+      return createRunner(environment)(command, args, { ...options, ...(stdin && { stdin }) });
     }
     const { [SYSTEM_PROXY_ENV]: _, ...others } = environment;
     return createRunner(others)(command, args, options);

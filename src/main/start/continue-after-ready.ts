@@ -60,7 +60,7 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
 
   const command = locateMivo(locator);
   const environment = locatedRuntimeEnvironment(location, locator);
-  const run = processRunnerWithProxy(environment, createProcessRunner, audio.phoneEnvironment);
+  const run = processRunnerWithProxy(environment, createProcessRunner, audio.phoneCallHost);
   registerCodeTerminalIpc(channels, createCodeTerminal(run));
   registerOpenLocalPathIpc(channels, host.shell);
   const screen = startDesktopComputerUse({

@@ -64,7 +64,7 @@ export function startDesktopAudio(options: DesktopAudioOptions) {
 
   return {
     /** What the Runtime has to know before it can pass phone calls on; undefined where there are none. */
-    phoneEnvironment: async () => (await phoneCalls.started())?.environment,
+    phoneCallHost: async () => (await phoneCalls.started())?.address,
     bindPhoneRuntime(runtime: Omit<PhoneRuntime, "accountScope">): void {
       phoneRuntime = { ...runtime, accountScope: () => accountScope };
     },

@@ -77,7 +77,13 @@ describe("the daemon", () => {
     const { url, token } = json(await connectDaemon());
     const record = await readFile(join(directory, "run/daemon.json"), "utf8");
     expect(record).not.toContain(token);
-    for (const key of Object.values(JSON.parse(record)).map(String)) {
+    const { watch_key, port } = JSON.parse(record);
+    // Who may ask whether the daemon is well chooses a part of what it proves.
+    const asked = await fetch(`${url}/health?challenge=me`, {
+      headers: { authorization: `Bearer ${watch_key}` },
+    });
+    const { proof } = await asked.json();
+    for (const key of [...Object.values(JSON.parse(record)).map(String), `me:${port}.${proof}`]) {
       const headers = { authorization: `Bearer ${key}` };
       expect((await fetch(`${url}/mcp`, { method: "POST", headers })).status).toBe(401);
       expect((await fetch(`${url}/app/system-proxy`, { method: "POST", headers })).status).toBe(401);
@@ -148,15 +154,13 @@ describe("the daemon", () => {
           client.end(isKnown ? `${JSON.stringify({ type: "phone_call_readiness", phone_call })}\n` : "");
         });
       }).listen(socket);
-      const environment = { MIVO_PHONE_CALL_SOCKET: socket, MIVO_PHONE_CALL_SECRET: secret };
-      const { url, token } = json(await connectDaemon(environment));
+      const { url, token } = json(
+        await connectDaemon({}, `mine\n${JSON.stringify({ path: socket, secret })}`),
+      );
       const headers = { authorization: `Bearer ${token}` };
       const answer = await fetch(`${url}/phone-calls`, { headers });
       expect(await answer.json()).toMatchObject({ phone_call });
       application.close();
-      // Coworkers can read the environment of every program of the person.
-      const { pid } = json(await mivo("daemon", "status", "--json"));
-      expect(await readFile(`/proc/${pid}/environ`, "utf8")).not.toContain(secret);
     },
   );
 

@@ -1,5 +1,6 @@
 import { writeSync } from "node:fs";
 import { PrivateEndpointAddressSchema } from "@mivo/shared/runtime/private-endpoint";
+import { parseJson } from "@mivo/shared/values/json";
 import { newToken } from "../runtime/access";
 import { readVaultKey } from "../runtime/own-files";
 import type { Terminal } from "./command-line";
@@ -33,9 +34,10 @@ async function connect(directory: string, isJson: boolean, terminal: Terminal): 
   // Who connects in a terminal only wants to know of the daemon, whoever owns it.
   const running = isJson ? null : await findDaemon(directory);
   if (running) return terminal.write(`The daemon answers at ${daemonUrl(running)}.`);
-  const ownerKey = (isJson && terminal.readInput().trim()) || newToken();
-  const { MIVO_PHONE_CALL_SOCKET: path, MIVO_PHONE_CALL_SECRET: secret } = terminal.environment;
-  const phoneCallHost = PrivateEndpointAddressSchema.safeParse({ path, secret }).data;
+  // Secrets of the application, a line each; other programs can read the environment.
+  const [key, host = ""] = isJson ? terminal.readInput().split("\n") : [];
+  const ownerKey = key?.trim() || newToken();
+  const phoneCallHost = PrivateEndpointAddressSchema.safeParse(parseJson(host)).data;
   const { url, token } = await connectDaemon(directory, { ownerKey, phoneCallHost }, () => {
     terminal.writeError(isJson ? JSON.stringify({ state: "starting" }) : "Starting the daemon...");
   });

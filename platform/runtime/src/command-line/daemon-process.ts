@@ -113,12 +113,6 @@ export async function connectDaemon(
   return joined;
 }
 
-const withoutPhoneCalls = ({
-  MIVO_PHONE_CALL_SOCKET: _socket,
-  MIVO_PHONE_CALL_SECRET: _secret,
-  ...environment
-}: NodeJS.ProcessEnv) => environment;
-
 /** Starts a daemon in a process group of its own, so that it outlives the program that wanted it. */
 function startProcess(directory: string, secrets: StartSecrets): Promise<StartMessage> {
   mkdirSync(directory, { recursive: true, mode: 0o700 });
@@ -127,7 +121,7 @@ function startProcess(directory: string, secrets: StartSecrets): Promise<StartMe
   const program = fileURLToPath(new URL("./daemon.js", import.meta.url));
   const child = spawn(process.execPath, [program, directory], {
     cwd: directory,
-    env: withoutPhoneCalls(process.env),
+    env: process.env,
     detached: true,
     stdio: ["ignore", "ignore", log, "ipc"],
     windowsHide: true,

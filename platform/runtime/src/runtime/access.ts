@@ -1,16 +1,21 @@
 import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 
+const hmac = (key: string | Buffer, text: string) => createHmac("sha256", key).update(text);
+
+/** What is made for one purpose must never serve for another: whoever asks for a proof chooses some of its text. */
+const keyFor = (purpose: "proof" | "session" | "gate" | "elsewhere", token: string): Buffer =>
+  hmac(token, purpose).digest();
+
 /**
  * What lets its holder act as the person, for as long as one daemon lives. Whoever takes over that daemon's port and
  * is sent the token learns nothing that the next one accepts.
  */
-export const ownerToken = (ownerKey: string, seed: string): string =>
-  createHmac("sha256", ownerKey).update(seed).digest("hex");
+export const ownerToken = (ownerKey: string, seed: string): string => hmac(ownerKey, seed).digest("hex");
 
 /** Shows that the daemon at a port has the token, without sending it to somebody who only claims to. */
 export const ownerProof = (token: string, challenge: string, port: number): string =>
-  createHmac("sha256", token).update(`${challenge}:${port}`).digest("hex");
+  hmac(keyFor("proof", token), `${challenge}:${port}`).digest("hex");
 
 /** Who calls: the application, or the coworker of one session. */
 export interface Caller {
@@ -45,14 +50,14 @@ export interface Tokens {
 
 /** A coworker's token names its session and is worth nothing for another, nor after this daemon has ended. */
 export function createTokens(appToken: string): Tokens {
-  const derive = (name: string) => createHmac("sha256", appToken).update(name).digest("hex");
-  const forSession = (session: string) => `${session}.${derive(session)}`;
-  const forGate = (session: string) => `${session}.${derive(`${session}.gate`)}`;
+  const signedWith = (key: Buffer) => (session: string) => `${session}.${hmac(key, session).digest("hex")}`;
+  const forSession = signedWith(keyFor("session", appToken));
+  const forGate = signedWith(keyFor("gate", appToken));
   const sessionIn = (token: string, tokenFor: (session: string) => string): string | null => {
     const session = token.slice(0, token.indexOf("."));
     return session !== "" && secretsEqual(token, tokenFor(session)) ? session : null;
   };
-  const elsewhere = derive(".elsewhere");
+  const elsewhere = keyFor("elsewhere", appToken).toString("hex");
   return {
     elsewhere,
     forSession,
