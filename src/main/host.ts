@@ -515,7 +515,8 @@ export interface Shortcut {
 }
 
 export interface HostClipboard {
-  readText(): string;
+  /** null where no program on this computer can read it. */
+  readText(): string | null;
   writeText(text: string): void;
 }
 

@@ -20,7 +20,7 @@ export interface ConnectorClipboardDeps {
   readonly tools: RuntimeCaller;
   /** Keeps a value out of all reports from now on. */
   readonly rememberSecret: (value: string) => void;
-  readonly readClipboard: () => string;
+  readonly readClipboard: () => string | null;
 }
 
 type RequestOf<Kind> = Extract<ConnectorClipboardRequest, { readonly kind: Kind }>;
@@ -108,7 +108,7 @@ function readSecret(
   mode: Mode,
 ): string | undefined {
   const text = readClipboard();
-  if (text === "" || text.length > MAX_CHARACTERS) return undefined;
+  if (!text || text.length > MAX_CHARACTERS) return undefined;
   if (mode === "address" && !isSecretAddress(text)) return undefined;
   rememberSecret(text);
   return text;

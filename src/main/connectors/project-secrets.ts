@@ -26,7 +26,8 @@ export interface ProjectSecretsDeps {
   readonly run: ProcessRunner;
   /** Keeps a value out of all reports from now on. */
   readonly rememberSecret: (value: string) => void;
-  readonly readClipboard: () => string;
+  /** null where it cannot be read, which the person knows then. */
+  readonly readClipboard: () => string | null;
 }
 
 type ChangeRequest = Exclude<ProjectSecretsRequest, { readonly action: "list" }>;
@@ -83,6 +84,7 @@ async function store(
   const { result } = SecretIntakeResultSchema.parse(prepared);
   if (!result.ok) return result;
   const value = deps.readClipboard();
+  if (value === null) return refused;
   if (value === "") return { ok: false, error: "empty" };
   deps.rememberSecret(value);
   const { intake } = result;

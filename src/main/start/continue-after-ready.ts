@@ -3,6 +3,7 @@ import { rememberSentrySecret } from "@mivo/shared/redaction/credential-policy";
 import type { AccountRecords } from "../account/roots-database";
 import { publishSystemLocale } from "../app/locale";
 import { startDesktopComputerUse } from "../computer-use/host";
+import { clipboardReader } from "../connectors/clipboard";
 import { registerCredentialsIpc } from "../connectors/credentials";
 import { registerLiveEngineIpc } from "../engines/live";
 import { createCodeTerminal, registerCodeTerminalIpc } from "../files/code-terminal";
@@ -115,7 +116,7 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
     command,
     run,
     rememberSecret: rememberSentrySecret,
-    readClipboard: host.clipboard.readText,
+    readClipboard: clipboardReader(host),
   });
 
   const engineObservations = createEngineObservations(harnesses);

@@ -126,6 +126,7 @@ const ZOOM_ACCELERATORS: readonly (readonly [ZoomAction, string])[] = [
 /** Windows and Linux: the window shows no menu bar, but the keys of this menu work. */
 export function buildViewMenu(
   labels: ShellLabels,
+  platform: NodeJS.Platform,
   applyZoom: (action: ZoomAction) => void,
 ): readonly MenuItem[] {
   const names: Readonly<Record<ZoomAction, string>> = {
@@ -133,7 +134,15 @@ export function buildViewMenu(
     in: labels.zoomIn,
     out: labels.zoomOut,
   };
+  // Not every Linux desktop shows a tray, from which to quit.
+  const quit: MenuItem = {
+    type: "role",
+    role: "quit",
+    label: labels.quit,
+    accelerator: "CommandOrControl+Q",
+  };
   return [
+    ...(platform === "linux" ? [submenu(labels.fileTitle, [quit])] : []),
     submenu(labels.viewTitle, [
       { type: "role", role: "reload", label: "Reload", accelerator: "CommandOrControl+R" },
       ...ZOOM_ACCELERATORS.map(

@@ -98,7 +98,7 @@ function installMenu(options: ShellOptions, labels: ShellLabels): (labels: Shell
   const { host, platform, window, zoom } = options;
   const { setApplicationMenu } = host.menus;
   if (platform !== "darwin") {
-    setApplicationMenu(buildViewMenu(labels, zoom.apply));
+    setApplicationMenu(buildViewMenu(labels, platform, zoom.apply));
     registerWindowControlIpc(host.channels, window, platform);
     return () => {};
   }

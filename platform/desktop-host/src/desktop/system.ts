@@ -39,7 +39,7 @@ export function createShell(desk: Desk, hasDisplay: boolean): HostShell {
   };
 }
 
-/** Programs that read and write the system's clipboard; the first that is there serves. */
+/** Programs that read and write the system's clipboard; the first that can serves. */
 const CLIPBOARDS: Partial<Record<NodeJS.Platform, readonly { read: string; write: string }[]>> = {
   darwin: [{ read: "pbpaste", write: "pbcopy" }],
   win32: [{ read: "powershell -NoProfile -Command Get-Clipboard", write: "clip" }],
@@ -51,19 +51,26 @@ const CLIPBOARDS: Partial<Record<NodeJS.Platform, readonly { read: string; write
 };
 
 export function createClipboard(desk: Desk, hasDisplay: boolean): HostClipboard {
-  const run = (way: "read" | "write", input: string): string | null => {
-    for (const programs of (hasDisplay && CLIPBOARDS[process.platform]) || []) {
+  /** undefined when all of them fail, as they do with an empty clipboard; null when there is none for this screen. */
+  const run = (way: "read" | "write", input: string): string | null | undefined => {
+    let isThere = false;
+    for (const programs of CLIPBOARDS[process.platform] ?? []) {
       const [program = "", ...args] = programs[way].split(" ");
-      const { status, stdout } = spawnSync(program, args, { input, encoding: "utf8", timeout: 1000 });
+      if (program.startsWith("wl-") && !process.env.WAYLAND_DISPLAY) continue;
+      const { status, stdout, error } = spawnSync(program, args, { input, encoding: "utf8", timeout: 1000 });
       if (status === 0) return stdout ?? "";
+      if ((error as NodeJS.ErrnoException | undefined)?.code !== "ENOENT") isThere = true;
     }
-    return null;
+    return isThere ? undefined : null;
   };
   return {
-    readText: () => run("read", "") ?? desk.read().clipboard,
+    readText() {
+      const text = hasDisplay ? run("read", "") : undefined;
+      return text === undefined ? desk.read().clipboard : text;
+    },
     writeText(text) {
       desk.change({ clipboard: text });
-      run("write", text);
+      if (hasDisplay) run("write", text);
     },
   };
 }

@@ -79,6 +79,9 @@ const english = {
   "report.feedback.title": "Send feedback",
   "buildStale.title": "Mivo was updated, restart to finish",
   "buildStale.packageDetail": "Your system installed an update while Mivo was open.",
+  "clipboard.missing.title": "Mivo can’t read the clipboard",
+  "clipboard.missing.body":
+    "Install xclip, or wl-clipboard for Wayland, and try again. On Debian: sudo apt install xclip wl-clipboard",
   "pageCrash.title": "Mivo’s window stopped working twice",
   "pageCrash.body":
     "Mivo has opened it again, and your teammates have gone on working. If it keeps happening, restart Mivo.",
@@ -190,6 +193,9 @@ const norwegian: Readonly<Record<keyof typeof english, string>> = {
   "report.feedback.title": "Send tilbakemelding",
   "buildStale.title": "Mivo er oppdatert – start på nytt for å fullføre",
   "buildStale.packageDetail": "Systemet installerte en oppdatering mens Mivo var åpen.",
+  "clipboard.missing.title": "Mivo kan ikke lese utklippstavlen",
+  "clipboard.missing.body":
+    "Installer xclip, eller wl-clipboard for Wayland, og prøv igjen. På Debian: sudo apt install xclip wl-clipboard",
   "pageCrash.title": "Vinduet til Mivo sluttet å virke to ganger",
   "pageCrash.body":
     "Mivo har åpnet det igjen, og teamkollegene dine har jobbet videre. Start Mivo på nytt hvis det fortsetter.",
@@ -302,6 +308,9 @@ const portuguese: Readonly<Record<keyof typeof english, string>> = {
   "report.feedback.title": "Enviar feedback",
   "buildStale.title": "O Mivo foi atualizado, reinicie para concluir",
   "buildStale.packageDetail": "Seu sistema instalou uma atualização enquanto o Mivo estava aberto.",
+  "clipboard.missing.title": "O Mivo não consegue ler a área de transferência",
+  "clipboard.missing.body":
+    "Instale o xclip, ou o wl-clipboard para Wayland, e tente de novo. No Debian: sudo apt install xclip wl-clipboard",
   "pageCrash.title": "A janela do Mivo parou de funcionar duas vezes",
   "pageCrash.body":
     "O Mivo abriu a janela de novo, e seus colegas de equipe continuaram trabalhando. Se isso continuar, reinicie o Mivo.",
