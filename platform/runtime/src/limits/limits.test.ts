@@ -388,7 +388,8 @@ describe.each(APPS)("%s", (_, run, open) => {
   let chat: OpenChat;
   beforeAll(async () => {
     chat = await open();
-    await chat.limit("secret", "Stay out of secret", { paths: ["secret/"], read_paths: ["secret/"] });
+    const secret = { paths: ["secret/"], read_paths: ["secret/"], kind: "readFiles" as const };
+    await chat.limit("secret", "Stay out of secret", secret);
     await chat.limit("mow", "Never mow", { commands: ["mow"] });
   });
   afterAll(() => chat.daemon.stop());
@@ -398,7 +399,7 @@ describe.each(APPS)("%s", (_, run, open) => {
     expect(refused).toContainEqual(
       expect.objectContaining({
         type: "tool_refused",
-        payload: expect.objectContaining({ reason: "Stay out of secret" }),
+        payload: expect.objectContaining({ reason: "Stay out of secret", limit_kind: "readFiles" }),
       }),
     );
     const asked = await chat.say(run("./read.sh || sh read.sh"), "deny");

@@ -33,11 +33,13 @@ export interface Rules {
   readonly fenced: readonly FencedFolder[];
 }
 
+type RefusingLimit = Pick<BindingLimit, "id"> & Pick<LimitPolicy, "kind">;
+
 type Verdict =
   /** No rule speaks against it. The AI app may still ask for itself. */
   | { readonly type: "pass" }
   /** The reason is the text of the limit, by which the chat shows it. Null: a rule of Mivo's own. */
-  | { readonly type: "refuse"; readonly reason: string; readonly limit: string | null }
+  | { readonly type: "refuse"; readonly reason: string; readonly limit: RefusingLimit | null }
   /** Null: no single limit, but files that the person keeps for themselves. */
   | {
       readonly type: "ask";
@@ -90,7 +92,12 @@ function decide(
         : "maybe",
   }));
   const broken = matches.find(({ match, mode }) => match === "yes" && mode === "enforced");
-  if (broken) return { type: "refuse", reason: broken.text, limit: broken.id };
+  if (broken)
+    return {
+      type: "refuse",
+      reason: broken.text,
+      limit: { id: broken.id, kind: broken.policy?.kind ?? null },
+    };
 
   const changes = real.filter(({ act }) => act !== "read");
   const kept = askPaths.map((path) => realPath(resolve(folder, path)));

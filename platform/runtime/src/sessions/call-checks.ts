@@ -1,3 +1,4 @@
+import type { PermissionKind } from "@mivo/shared/records/hard-limit";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { parseMcpToolName } from "@mivo/shared/tools/classify";
 import { COMPUTER_SERVER, RUNTIME_SERVER } from "@mivo/shared/tools/tables";
@@ -104,9 +105,13 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     const runs = (folders: readonly string[]) => {
       visited = [...new Set([...visited, ...folders])].slice(-KEPT_FOLDERS);
     };
-    const refuse = (reason: string, limit: string | null = null): Decided => {
+    const refuse = (
+      reason: string,
+      limit: { readonly id: string; readonly kind: PermissionKind | null } | null = null,
+    ): Decided => {
       const { tool, input } = question;
-      const payload = { tool, input, reason, ...(limit !== null && { limit_id: limit }) };
+      const about = limit && { limit_id: limit.id, ...(limit.kind && { limit_kind: limit.kind }) };
+      const payload = { tool, input, reason, ...about };
       record([{ type: "tool_refused", payload }]);
       return { decision: "deny", reason };
     };

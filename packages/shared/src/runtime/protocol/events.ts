@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { PERMISSION_KINDS } from "../../records/hard-limit";
 import { ContinuationRequestIdSchema, HarnessIdSchema, ModelSchema } from "./continuation-start";
 import {
   ChromeBrowsersSchema,
@@ -153,6 +154,8 @@ export const ToolRefusedEventSchema = z.object({
     undecided: z.literal(true).optional(),
     /** The person's limit that stopped the call; the reason is its text as it was then. */
     limit_id: z.string().min(1).optional(),
+    /** What that limit was there to prevent. */
+    limit_kind: knownTextOrAbsent(PERMISSION_KINDS),
   }),
 });
 

@@ -206,6 +206,13 @@ it("tells a call that the person's stop cut off from one that failed", () => {
   expect(states).toEqual(["failed", "stopped", "stopped"]);
 });
 
+it("says what a limit was there to prevent when it refused a call, whatever became of it since", () => {
+  const payload = { tool: "Bash", input: '{"command":"rm a"}', reason: "Keep a", limit_id: "keep" };
+  const steps: readonly Step[] = [said("Go", 1), ["tool_refused", { ...payload, limit_kind: "deleteFiles" }]];
+  const [turn] = buildTranscript(inputOf(eventsOf(steps), { limitKind: () => "runCommand" })).turns;
+  expect(turn?.items).toMatchObject([{ refusal: { limit: "Keep a", kind: "deleteFiles" } }]);
+});
+
 it.each<[end: readonly Step[], state: string]>([
   [[failed("daemon restarted")], "failed"],
   [[failed("daemon restarted"), said("On", 2), text("Yes")], "failed"],

@@ -9,6 +9,7 @@ export const LIMIT_REFUSAL_TEXTS: ReadonlyMap<string, MivoStop> = new Map([
   ["Mivo couldn't tell where the command writes", "unresolved"],
   ["Never change the files that hold Mivo's limits", "limits"],
   ["Never change the files that hold Mivo's hard limits", "hard"],
+  ["Never call an AI app's own server, which asks nobody", "check"],
   ["Mivo could not read this chat's limits", "check"],
   ["Mivo could not tell which session this is, so it cannot ask for approval; ask again.", "check"],
   ["Mivo could not reach its Runtime to ask for approval; ask again.", "check"],
@@ -37,15 +38,15 @@ export function applyToolRefusal(
   }: Pick<TranscriptInput, "harness" | "project" | "cwd" | "limitKind">,
 ): LimitRefusal | null {
   const { seq, at, payload } = event;
-  const { tool, input, reason, cause, undecided, limit_id } = payload;
+  const { tool, input, reason, cause, undecided, limit_id, limit_kind } = payload;
   const call = calls.findLast(
     (earlier) => earlier.tool === tool && !earlier.refused && (earlier.output === null || earlier.failed),
   );
   const toolKind = limitToolKind(harness, tool);
-  // The person may have changed the limit since, or taken it away.
+  // The person may have changed the limit since, or taken it away; only older events leave its kind to be looked up.
   const kind =
     cause === undefined
-      ? (limitKind?.(reason, toolKind) ?? (limit_id === undefined ? null : toolKind))
+      ? (limit_kind ?? limitKind?.(reason, toolKind) ?? (limit_id === undefined ? null : toolKind))
       : null;
   if (kind) {
     if (call) call.refused = true;
