@@ -25,10 +25,11 @@ export function TeamMessageBody({ body, subject, showDetails, hideDetails, raw }
   );
 }
 
-/** The data in a message's body; undefined where it is none. */
+/** The data in a message's body; undefined where it is none. A mere "42" or "true" is what somebody says. */
 export function parseTeamMessageBody(body: string): unknown {
   try {
-    return JSON.parse(body);
+    const value: unknown = JSON.parse(body);
+    return typeof value === "string" || (typeof value === "object" && value !== null) ? value : undefined;
   } catch {
     return undefined;
   }

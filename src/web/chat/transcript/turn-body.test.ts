@@ -25,6 +25,8 @@ it.each([
   ['{"id":1}', "Subject"],
   ['["Hello"]', "Subject"],
   ['"Hello"', "Hello"],
+  ["42", "42"],
+  ["true", "true"],
   ["", "Subject"],
 ])("shows what a coworker wrote to another as %j", (body, shown) => {
   expect(teamMessageText(body, parseTeamMessageBody(body), "Subject")).toBe(shown);

@@ -240,6 +240,13 @@ describe("requests", () => {
     ]);
   });
 
+  it("tells a request that came too late from one whose work broke off", () => {
+    const open = [said("Go", 1), call("a", "Bash", "ls"), ask(1, "Bash", "ls"), unanswered(1)];
+    expect(permissionsOf([...open, done])).toMatchObject([{ settled: true }]);
+    const brokeOff = permissionsOf([...open, failed("daemon restarted"), said("On", 2), text("Yes"), done]);
+    expect(brokeOff).toMatchObject([{ settled: false, unanswered: true }]);
+  });
+
   it("links a request to the call it is about, whichever comes first", () => {
     const early = permissionsOf([ask(1, "Bash"), call("a", "Bash", "ls"), call("b", "Bash", "ls")]);
     const late = permissionsOf([call("a", "Bash", "ls"), call("b", "Bash", "ls"), ask(1, "Bash", "ls")]);
@@ -431,4 +438,21 @@ it.each([
     }),
   );
   expect(outline(model).queued).toEqual(queued);
+});
+
+it("takes back a request for a file once another session of the chat has got it", () => {
+  const first = eventsOf([said("Go", 1), ["file_requested", { name: "a.pdf" }], done, said("On", 2), done]);
+  const image = { kind: "image", attachment_id: "a", media_type: "image/png" } as const;
+  const build = createTranscriptBuilder();
+  const requests = (steps: readonly Step[]) =>
+    build(
+      inputOf([], {
+        segments: [
+          { sessionId: SESSION, harness: "codex", events: first },
+          { sessionId: OTHER_SESSION, harness: "claude", events: eventsOf(steps) },
+        ],
+      }),
+    ).turns.flatMap(({ fileRequests = [] }) => fileRequests);
+  expect(requests([])).toHaveLength(1);
+  expect(requests([said("Here", 3, { attachments: [image] })])).toEqual([]);
 });

@@ -65,6 +65,7 @@ export function createSessionBuilder(segmentId: string | null) {
   let input: SessionInput | undefined;
   let place: TurnContext["place"] = null;
   let streamed: StreamedText | null = null;
+  let hadLaterAttachments = false;
   let model: SessionModel = { turns: [], queued: [] };
   /** How many turns the log held at the last build; the last of them may have been shown with more than that. */
   let readTurns = 0;
@@ -142,7 +143,12 @@ export function createSessionBuilder(segmentId: string | null) {
       return turn;
     }
 
-    const isOther = !earlier || isOtherPlace || !sameBesideEvents(earlier, current);
+    const isOther =
+      !earlier ||
+      isOtherPlace ||
+      hadLaterAttachments !== hasLaterAttachments ||
+      !sameBesideEvents(earlier, current);
+    hadLaterAttachments = hasLaterAttachments;
     const start =
       isOther || reading.changed === null ? 0 : Math.min(Math.max(readTurns - 1, 0), turns.length);
     const next = model.turns.slice(0, start);

@@ -30,7 +30,7 @@ export function buildTurnItems(
 ): ParsedTurn {
   const { memory } = context;
   const { calls, requests, refusals, skill } = toolEventsOf(events, context);
-  const permissions = turnPermissions(requests, events, context);
+  const permissions = turnPermissions(requests, events, context, isOver);
 
   const steps = stepItems(calls, context, isOver);
   const permissionOfCall = new Map(

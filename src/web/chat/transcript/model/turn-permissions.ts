@@ -3,6 +3,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { insteadMessageKey } from "@mivo/shared/runtime/protocol/ids";
 import type { QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
 import { toolKind } from "@mivo/shared/tools/classify";
+import { stopsWriting } from "../../../stores/turn-ends";
 import { describeAskedFacts, describeToolAsk } from "../../tools/ask";
 import { describeToolFacts } from "../../tools/facts";
 import { askUserQuestionInput } from "./engine-questions";
@@ -27,8 +28,9 @@ export function turnPermissions(
   requests: readonly PermissionAsk[],
   events: readonly SessionEvent[],
   context: TurnContext,
+  isOver: boolean,
 ): readonly PlacedPermission[] {
-  const placed = [...permissionItems(requests, events, context), ...questionItems(events, context)];
+  const placed = [...permissionItems(requests, events, context, isOver), ...questionItems(events, context)];
   return pendingMarked(
     placed.sort((a, b) => a.seq - b.seq),
     context,
@@ -39,6 +41,7 @@ function permissionItems(
   requests: readonly PermissionAsk[],
   events: readonly SessionEvent[],
   context: TurnContext,
+  isOver: boolean,
 ): readonly PlacedPermission[] {
   const { harness, project = "", cwd = "", given, decisions, sessionId } = context.input;
   return requests.map((request) => {
@@ -52,7 +55,12 @@ function permissionItems(
     const instead = insteadText(sessionId, requestId, decision);
     const echoed =
       instead !== null && (instead.echoed || isShownAsMessage(requestId, seq, instead.text, events));
-    const settled = decision === "deny" && sessionId !== undefined && isSettledRequest(requestId);
+    const isCancelled = answer?.payload.by === "cancel";
+    // The coworker came to the end of its work without an answer; otherwise it was stopped, or broke off.
+    const isTooLate =
+      isCancelled && isOver && !events.some((event) => event.seq > answer.seq && stopsWriting(event));
+    const settled =
+      isTooLate || (decision === "deny" && sessionId !== undefined && isSettledRequest(requestId));
     const described = context.memory.asks(source, [tool, input, call?.tool], () => {
       const kind = toolKind(harness, call?.tool || tool, actionKind);
       const folder = context.place?.projectFolder ?? cwd;
@@ -77,7 +85,7 @@ function permissionItems(
       (): PermissionRecord => ({
         ...described,
         ...(answer?.payload.by === "parent" && { parentAnswered: true }),
-        ...(answer?.payload.by === "cancel" && { unanswered: true }),
+        ...(isCancelled && !settled && { unanswered: true }),
         ...(folderConfirmation && { folderConfirmation }),
         ...(limitId !== undefined && { limitId }),
         requestId,
