@@ -89,8 +89,8 @@ function createShell(outer: Place, functions: Functions, depth: number) {
   const known = () => ({ variables, environment, folders: place.folders });
   /** Everything that is gone through now is certain to run, here and once. */
   let isSure = depth === 0;
-  /** What runs at the end, wherever the shell is then. */
-  const ends: string[] = [];
+  /** What may run at any time from where it is given, and at the end. */
+  const traps: string[] = [];
   let calls = 0;
 
   function within<T>(sure: boolean, run: () => T): T {
@@ -339,7 +339,7 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     look(assignment);
     if (index && !variables.isNumber(index.text)) spoil();
     const texts = value.type === "Word" && !append && !index ? textsOf(value, known()) : [ANY];
-    variables.give(name, texts, isLasting && isSure);
+    variables.give(name, texts, isLasting && isSure && traps.length === 0);
     return texts;
   }
 
@@ -404,7 +404,7 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     const called = program === null ? undefined : functions.get(program);
     if (program === "trap") {
       if (args[0] === null || !isKnown(args[0] ?? "")) spoil();
-      else if (args[0] !== undefined && !/^-|^$/.test(args[0])) ends.push(args[0]);
+      else if (args[0] !== undefined && !/^-|^$/.test(args[0])) traps.push(args[0]);
       return start;
     }
     if (called) {
@@ -422,8 +422,11 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     run(script: ParsedScript | Script): Folders {
       startFrom(anyway(run(script)));
       const start = place.folders;
-      for (const text of ends) place.readLine(text, false);
-      return both(start, place.folders);
+      for (const text of traps) {
+        startFrom(both(place.left, start));
+        place.readLine(text, true);
+      }
+      return start;
     },
   };
 }
