@@ -311,6 +311,22 @@ it("knows the folders that a shell has gone to, in this call or an earlier one",
   ]).toEqual(["pass", "refuse", "refuse"]);
 });
 
+it("speaks of a whole folder only where that is deleted or moved", () => {
+  const limits = [
+    { id: "l", text: "", mode: "ask_first" as const, policy: LimitPolicySchema.parse(policies.delete) },
+  ];
+  const rules = { limits, folder: cwd, askPaths: [], runtimeFolder, fenced: [] };
+  const confirmed = (command: string) => {
+    const verdict = judge({ tool: "bash", input: { command }, cwd, served: null }, rules, { HOME: home });
+    return verdict.type === "ask" && verdict.folder_confirmation;
+  };
+  expect(["rm -r src", "git checkout main", "find src -name '*.ts' -delete"].map(confirmed)).toEqual([
+    { action: "delete", folder: join(cwd, "src") },
+    undefined,
+    undefined,
+  ]);
+});
+
 it("refuses to reach an AI app's own server", () => {
   appPorts.add(23_456);
   const answers = ["curl localhost:23456/session", "curl localhost:2345"].map((command) =>

@@ -130,6 +130,8 @@ const FOLDER_ACTIONS = { delete: "delete", move: "move" } as const;
 
 /** To delete or move a whole folder is asked about in words of its own. */
 function wholeFolder(changes: readonly (Touch & { path: string })[]): FolderConfirmation | undefined {
-  const [found] = changes.filter(({ act, path }) => act in FOLDER_ACTIONS && isFolder(path));
+  const isWhole = ({ act, path, isPartly, named }: Touch & { path: string }) =>
+    act in FOLDER_ACTIONS && !isPartly && !named && isFolder(path);
+  const found = changes.find(isWhole);
   return found && { action: FOLDER_ACTIONS[found.act as keyof typeof FOLDER_ACTIONS], folder: found.path };
 }

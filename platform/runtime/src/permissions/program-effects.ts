@@ -16,7 +16,7 @@ import {
   XARGS,
 } from "./programs";
 import { entriesOf, pathFrom } from "./real-path";
-import { runsAwk, runsSed } from "./scripts";
+import { runAwk, runSed } from "./scripts";
 import { BUILTINS } from "./shell-builtins";
 import {
   type Arguments,
@@ -253,8 +253,8 @@ const SPECIAL: ReadonlyMap<string, (args: Arguments, place: Place) => void> = ne
   ["find", runFind],
   ["xargs", runXargs],
   ["ln", runLink],
-  ["sed", runsSed],
-  ["awk", runsAwk],
+  ["sed", runSed],
+  ["awk", runAwk],
   ["patch", runPatch],
   ["tar", runTar],
   ["unzip", runUnzip],

@@ -34,7 +34,7 @@ function isQuietSed(script: string): boolean {
   return true;
 }
 
-export function runsSed(args: Arguments, place: Place): void {
+export function runSed(args: Arguments, place: Place): void {
   const { given, operands, isClear, isOpen } = readArguments(args, SED);
   const scripts = given.filter(({ name }) => /^(?:e|expression)$/.test(name)).map(({ value }) => value);
   const edits = given.some(({ name }) => /^(?:i|in-place)$/.test(name));
@@ -49,7 +49,7 @@ export function runsSed(args: Arguments, place: Place): void {
 
 const AWK = rolesOf({ texts: "-Fv --field-separator --assign" });
 
-export function runsAwk(args: Arguments, place: Place): void {
+export function runAwk(args: Arguments, place: Place): void {
   const { operands, isClear, isOpen } = readArguments(args, AWK);
   const [script = null, ...paths] = operands;
   // It may write behind ">", but compares before anything is printed.
