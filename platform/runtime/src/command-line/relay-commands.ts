@@ -2,6 +2,8 @@ import { RelayReplaceAnswerSchema } from "@mivo/shared/relay/presence";
 import { leaveRelay, registerAtRelay, relayHolder, relayOrigin, relayState } from "../relay/relay";
 import { type DeviceCode, SignInRefusal, signInAtRelay } from "../relay/sign-in";
 import { readInstallId } from "../runtime/own-files";
+import { createKeychain } from "../secrets/keychain";
+import { FROM_OUTSIDE, openSecrets } from "../secrets/secret-files";
 import type { Terminal } from "./command-line";
 import { daemonRelayState } from "./daemon-process";
 
@@ -12,6 +14,7 @@ export async function runRelayCommand(
   terminal: Terminal,
 ): Promise<number | null> {
   const isJson = options.includes("--json");
+  await openSecrets(directory, createKeychain(terminal.environment), FROM_OUTSIDE);
   switch (action) {
     case "status": {
       const state = await currentState(directory);

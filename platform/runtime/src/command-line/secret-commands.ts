@@ -2,6 +2,7 @@ import { SecretIntakeSchema } from "@mivo/shared/connectors/credentials";
 import { parseJson } from "@mivo/shared/values/json";
 import { z } from "zod";
 import { createKeychain, KeychainRefusal } from "../secrets/keychain";
+import { FROM_OUTSIDE, openSecrets } from "../secrets/secret-files";
 import { createSecretValues } from "../secrets/secret-values";
 import type { Terminal } from "./command-line";
 
@@ -41,5 +42,8 @@ export async function setPassword(
   }
 }
 
-const valuesIn = (directory: string, environment: Terminal["environment"]) =>
-  createSecretValues(directory, createKeychain(environment));
+function valuesIn(directory: string, environment: Terminal["environment"]) {
+  const keychain = createKeychain(environment);
+  void openSecrets(directory, keychain, FROM_OUTSIDE);
+  return createSecretValues(directory, keychain);
+}

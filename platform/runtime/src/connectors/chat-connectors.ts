@@ -13,6 +13,7 @@ import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import type { ConnectorServer } from "../harness/agent";
 import { type Environment, findCommand } from "../harness/environment";
+import { secretsOpen } from "../secrets/secret-files";
 import { fillIn, fillInArgument, keyNames } from "./definition";
 import type { Packages, Program } from "./packages";
 import { COMPUTER_USE_ID, type Places } from "./places";
@@ -63,7 +64,7 @@ type Problem = Pick<ConnectorLeftOut, "reason" | "setup_failure">;
 
 /** Gives the AI app of a session the connectors that are on for its chat, its coworker or its project. */
 export function createChatConnectors(
-  { records, desktop }: Pick<RuntimeContext, "records" | "desktop">,
+  { records, directory, desktop }: Pick<RuntimeContext, "records" | "directory" | "desktop">,
   saved: SavedConnectors,
   places: Places,
   packages: Packages,
@@ -173,6 +174,7 @@ export function createChatConnectors(
     async forStart(place: StartPlace): Promise<ConnectorsForStart> {
       const { chat } = place;
       const wanted = chat ? wantedBy(chat) : [];
+      if (wanted.length > 0) await secretsOpen(directory);
       const servers: ConnectorServer[] = [];
       const leftOut: ConnectorLeftOut[] = [];
       const ways = await Promise.all(wanted.map((connector) => wayTo(connector, place)));

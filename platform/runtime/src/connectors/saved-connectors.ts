@@ -97,12 +97,13 @@ export function createSavedConnectors({ directory, records }: Pick<RuntimeContex
       for (const reference of referencesOf(connector)) removeSecret(directory, reference);
     },
     secretsOf({ keys, address }: SavedConnector): ConnectorSecrets {
-      const present = Object.entries(keys).filter(([, reference]) => hasSecret(directory, reference));
+      const values = Object.entries(keys).flatMap(([name, reference]) => {
+        const value = readSecret(directory, reference);
+        return value === null ? [] : [[name, value] as const];
+      });
       return {
-        keys: Object.fromEntries(
-          present.map(([name, reference]) => [name, readSecret(directory, reference)]),
-        ),
-        address: address !== null && hasSecret(directory, address) ? readSecret(directory, address) : null,
+        keys: Object.fromEntries(values),
+        address: address === null ? null : readSecret(directory, address),
       };
     },
     hasValue: (reference: string | null | undefined) =>

@@ -4,7 +4,7 @@ import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprot
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { Refusal, refuse } from "../refusal";
-import { hasSecret, readSecret, removeSecret, writeSecret } from "../secrets/secret-files";
+import { readSecret, removeSecret, secretsOpen, writeSecret } from "../secrets/secret-files";
 
 /** Where the person's browser comes back from a sign-in. */
 export const SIGNED_IN_PATH = "/connectors/signed-in";
@@ -61,8 +61,9 @@ export function createSignIns(
 
   /** Null without a sign-in for the very address that the connector has now. */
   function ticketOf(connector: string, address: string): Ticket | null {
-    if (!hasSecret(directory, nameOf(connector))) return null;
-    const ticket = TicketSchema.parse(JSON.parse(readSecret(directory, nameOf(connector))));
+    const text = readSecret(directory, nameOf(connector));
+    if (text === null) return null;
+    const ticket = TicketSchema.parse(JSON.parse(text));
     return ticket.address === address ? ticket : null;
   }
 
@@ -191,6 +192,7 @@ export function createSignIns(
 
   return {
     async answer({ kind, id, app }: ConnectorSignInRequest, address: string): Promise<ConnectorSignInState> {
+      await secretsOpen(directory);
       switch (kind) {
         case "start":
           return start(id, address, app).catch((error: unknown) => {

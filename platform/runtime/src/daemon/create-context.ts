@@ -19,10 +19,12 @@ import { createMarketplace } from "../marketplace/marketplace";
 import { createProposals } from "../proposals/proposals";
 import { createRecords } from "../records/records";
 import type { Tokens } from "../runtime/access";
+import { errorText } from "../runtime/log";
 import { createSchedules } from "../schedules/schedules";
 import { createChatSearch } from "../search/chat-search";
 import { createKeychain } from "../secrets/keychain";
 import { createProjectSecrets } from "../secrets/project-secrets";
+import { openSecrets } from "../secrets/secret-files";
 import { createSecretValues } from "../secrets/secret-values";
 import { createSessions } from "../sessions/create-sessions";
 import { createLimitResumes } from "../usage-limits/limit-resumes";
@@ -42,6 +44,11 @@ interface ContextParts
 export function createContext(parts: ContextParts): RuntimeContext {
   const { directory, database, notices, desktop, now, log, environment, tokens, origin } = parts;
   const records = createRecords(database, notices, now);
+  const keychain = createKeychain(environment);
+  void openSecrets(directory, keychain, {
+    isDaemon: true,
+    failed: (error) => log("error", "The secrets could not be opened", { error: errorText(error) }),
+  });
   const base = {
     directory,
     database,
@@ -53,7 +60,7 @@ export function createContext(parts: ContextParts): RuntimeContext {
     machinePolicy: createMachinePolicy(directory, database, records),
     projectSecrets: createProjectSecrets(
       { database, records, notices, now, log },
-      createSecretValues(directory, createKeychain(environment)),
+      createSecretValues(directory, keychain),
     ),
     connectors: createConnectors(
       { database, directory, records, notices, desktop, log, now },

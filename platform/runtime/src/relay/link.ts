@@ -13,8 +13,9 @@ import { WebSocket } from "ws";
 import { readLocalAccount } from "../account/local-account";
 import type { RuntimeContext } from "../context";
 import { errorText } from "../runtime/log";
+import { secretsOpen } from "../secrets/secret-files";
 import { readRelayUrl } from "./configuration";
-import { leaveRelay, relaySignIn } from "./relay";
+import { hasRelaySignIn, leaveRelay, relaySignIn } from "./relay";
 
 const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 60_000;
@@ -82,12 +83,29 @@ export function createRelayLink(
     }
   }
 
+  /** Connects after a while, unless somebody wants to be disconnected before. */
+  function tryLater(): void {
+    enter("backoff");
+    let isWanted = true;
+    const retry = setTimeout(async () => {
+      // The person may have unlocked the keychain.
+      await secretsOpen(directory);
+      if (isWanted) connect();
+    }, backoff.next());
+    disconnect = () => {
+      isWanted = false;
+      clearTimeout(retry);
+    };
+  }
+
   function open(): void {
     const url = readRelayUrl(directory);
     const signIn = relaySignIn(directory);
     userId = currentUserId();
     if (url === null || signIn === null || userId === undefined) {
-      enter(url === null ? "disabled" : "logged_out");
+      const isLocked = url !== null && userId !== undefined && hasRelaySignIn(directory);
+      if (isLocked) tryLater();
+      else enter(url === null ? "disabled" : "logged_out");
       return;
     }
     if (state !== "backoff") enter("connecting");
@@ -103,11 +121,9 @@ export function createRelayLink(
       isAlive = false;
       if (socket.readyState === WebSocket.OPEN) socket.ping();
     }, BEAT_MS);
-    let retry: NodeJS.Timeout | undefined;
     let isCurrent = true;
     disconnect = () => {
       isCurrent = false;
-      clearTimeout(retry);
       socket.terminate();
     };
 
@@ -130,8 +146,7 @@ export function createRelayLink(
       if (!isCurrent) return;
       if (code === RELAY_CLOSE_CODES.login_required) return enter("login_required");
       if (code === RELAY_CLOSE_CODES.replaced) return enter("replaced");
-      enter("backoff");
-      retry = setTimeout(connect, backoff.next());
+      tryLater();
     });
   }
 
@@ -146,7 +161,11 @@ export function createRelayLink(
         resolve();
       };
     });
-    connect();
+    let isWanted = true;
+    disconnect = () => {
+      isWanted = false;
+    };
+    void secretsOpen(directory).then(() => isWanted && connect());
     await settled;
     return state;
   }

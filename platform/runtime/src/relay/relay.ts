@@ -27,8 +27,10 @@ async function readReply<Value>(schema: z.ZodType<Value>, response: Response): P
 }
 
 /** What this Runtime shows the relay to be let in; null while nobody is signed in. */
-export const relaySignIn = (directory: string): string | null =>
-  hasSecret(directory, TOKEN) ? readSecret(directory, TOKEN) : null;
+export const relaySignIn = (directory: string): string | null => readSecret(directory, TOKEN);
+
+/** Also while the system's keychain keeps it locked up. */
+export const hasRelaySignIn = (directory: string): boolean => hasSecret(directory, TOKEN);
 
 /** The Runtime that stands for the account until now, if there is one. */
 export const relayHolder = async (origin: string, accessToken: string): Promise<RuntimePresence | null> =>
@@ -51,10 +53,12 @@ export async function registerAtRelay(
 export async function relayState(directory: string): Promise<RelayState> {
   const origin = relayOrigin(directory);
   if (origin === null) return "disabled";
-  if (!hasSecret(directory, TOKEN)) return "logged_out";
+  if (!hasRelaySignIn(directory)) return "logged_out";
+  const token = relaySignIn(directory);
+  if (token === null) return "backoff";
   try {
     const signal = AbortSignal.timeout(ANSWER_MS);
-    const response = await call(origin, "/relay/runtime/self", readSecret(directory, TOKEN), { signal });
+    const response = await call(origin, "/relay/runtime/self", token, { signal });
     if (response.status === 401) return "login_required";
     return (await readReply(SelfSchema, response)).replaced ? "replaced" : "stopped";
   } catch {
@@ -64,10 +68,9 @@ export async function relayState(directory: string): Promise<RelayState> {
 
 export async function leaveRelay(directory: string): Promise<void> {
   const origin = relayOrigin(directory);
-  if (!hasSecret(directory, TOKEN)) return;
-  const token = readSecret(directory, TOKEN);
+  const token = relaySignIn(directory);
   removeSecret(directory, TOKEN);
   // Without an answer the relay still knows this computer, but the computer can no longer speak for the account.
-  if (origin !== null)
+  if (origin !== null && token !== null)
     await call(origin, "/relay/runtime/self", token, { method: "DELETE" }).catch(() => undefined);
 }

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { createKeychain, KeychainRefusal } from "./keychain";
+import { openSecrets, readSecret, secretsOpen, writeSecret } from "./secret-files";
 import { createSecretValues } from "./secret-values";
 
 /** Keeps each text in a file named after its place, as long as nobody has locked it. */
@@ -21,11 +22,10 @@ esac
 
 let home: string;
 const store = () => join(home, "bin/store");
+const keychain = (environment: Readonly<Record<string, string>> = {}) =>
+  createKeychain({ PATH: `${join(home, "bin")}${delimiter}${process.env.PATH}`, ...environment }, "linux");
 const open = (environment: Readonly<Record<string, string>> = {}) =>
-  createSecretValues(
-    join(home, "runtime"),
-    createKeychain({ PATH: `${join(home, "bin")}${delimiter}${process.env.PATH}`, ...environment }, "linux"),
-  );
+  createSecretValues(join(home, "runtime"), keychain(environment));
 
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), "mivo-keychain-"));
@@ -59,3 +59,41 @@ it("does without a keychain where there is none", async () => {
   await alone.write("intake_1", "value");
   expect(await open().read("intake_1")).toBe("value");
 });
+
+it.skipIf(process.platform === "win32")(
+  "gives the keychain the key of all secrets, and loses none while that is missing or locked",
+  async () => {
+    const directory = join(home, "runtime");
+    const failed = (error: unknown) => expect.fail(String(error));
+    const start = (...environment: Parameters<typeof keychain>) =>
+      openSecrets(directory, keychain(...environment), { isDaemon: true, failed });
+    const hasKeyBeside = () => readdirSync(join(directory, "secrets")).includes("key");
+    const lock = join(store(), "locked");
+
+    // As it was stored until now, and at first starts that find no keychain, or a locked one.
+    writeSecret(directory, "one", "first");
+    await start({ PATH: "" });
+    writeFileSync(lock, "");
+    await start();
+    expect([readSecret(directory, "one"), hasKeyBeside()]).toEqual(["first", true]);
+    rmSync(lock);
+
+    // The old key goes once the keychain has given it out at another start.
+    await start();
+    expect([readSecret(directory, "one"), hasKeyBeside()]).toEqual(["first", true]);
+    await start();
+    expect([readSecret(directory, "one"), hasKeyBeside()]).toEqual(["first", false]);
+
+    writeFileSync(lock, "");
+    await start();
+    expect(readSecret(directory, "one")).toBeNull();
+    writeSecret(directory, "two", "second");
+    expect(readSecret(directory, "two")).toBe("second");
+    rmSync(lock);
+
+    await start();
+    await secretsOpen(directory);
+    expect([readSecret(directory, "one"), readSecret(directory, "two")]).toEqual(["first", "second"]);
+    expect(hasKeyBeside()).toBe(false);
+  },
+);

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { Keychain } from "./keychain";
-import { hasSecret, readSecret, removeSecret, writeSecret } from "./secret-files";
+import { hasSecret, readSecret, removeSecret, secretsOpen, writeSecret } from "./secret-files";
 
 /** The values of projects' secrets, each sealed with a key that the system's keychain holds where there is one. */
 export interface SecretValues {
@@ -18,8 +18,17 @@ const ticketOf = (name: string) => `${name}_ticket`;
 export function createSecretValues(directory: string, keychain: Keychain | null): SecretValues {
   /** Each name has one value for good, so that coworkers that start need not wait for the keychain every time. */
   const known = new Map<string, string>();
+
+  async function find(name: string): Promise<string | null> {
+    if (!hasSecret(directory, ticketOf(name))) return readSecret(directory, name);
+    const ticket = readSecret(directory, ticketOf(name));
+    const key = ticket !== null && (await keychain?.read(name, ticket));
+    return key ? readSecret(directory, name, Buffer.from(key, "hex")) : null;
+  }
+
   return {
     async write(name, value) {
+      await secretsOpen(directory);
       const key = randomBytes(32);
       const ticket = (await keychain?.keep(name, key.toString("hex"))) ?? null;
       if (ticket === null) return writeSecret(directory, name, value);
@@ -28,15 +37,11 @@ export function createSecretValues(directory: string, keychain: Keychain | null)
     },
     has: (name) => hasSecret(directory, name),
     async read(name) {
-      let value = known.get(name);
-      if (value !== undefined) return value;
-      if (!hasSecret(directory, ticketOf(name))) value = readSecret(directory, name);
-      else {
-        const key = await keychain?.read(name, readSecret(directory, ticketOf(name)));
-        if (!key) return null;
-        value = readSecret(directory, name, Buffer.from(key, "hex"));
-      }
-      known.set(name, value);
+      const before = known.get(name);
+      if (before !== undefined) return before;
+      await secretsOpen(directory);
+      const value = await find(name);
+      if (value !== null) known.set(name, value);
       return value;
     },
     remove(name) {
