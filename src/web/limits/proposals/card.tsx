@@ -141,7 +141,7 @@ const HEADINGS = {
 } as const;
 
 const modeKey = (mode: LimitMode | undefined) =>
-  mode === "ask_first" ? "limits.mode.askFirst" : "limits.mode.enforced";
+  mode === "ask_first" ? "limits.proposed.askFirst" : "limits.proposed.enforced";
 
 function ChangeRow({ change, before }: { readonly change: LimitChange; readonly before: Before[number] }) {
   const { text } = useI18n();

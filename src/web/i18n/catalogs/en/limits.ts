@@ -9,6 +9,9 @@ export const EN_LIMITS = {
   "limits.blocked.mivoCheckDetail": "Mivo’s own check stopped it before it ran.",
   "limits.mode.enforced": "Never allowed. Mivo blocks it.",
   "limits.mode.askFirst": "Asks you first. Mivo checks with you before it happens.",
+  // While nobody has worked out whether Mivo can check it.
+  "limits.proposed.enforced": "Never allowed.",
+  "limits.proposed.askFirst": "Asks you first.",
   "limits.inWords.enforced": "Your teammates are told never to do this. Mivo can’t check it by itself.",
   "limits.inWords.askFirst": "Your teammates are told to ask you first. Mivo can’t check it by itself.",
   "limits.compile.loading": "Getting this chat’s limits ready…",

@@ -12,6 +12,8 @@ export const NB_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.blocked.mivoCheckDetail": "Mivos egen sjekk stoppet det før det kjørte.",
   "limits.mode.enforced": "Aldri tillatt. Mivo blokkerer det.",
   "limits.mode.askFirst": "Spør deg først. Mivo sjekker med deg før det skjer.",
+  "limits.proposed.enforced": "Aldri tillatt.",
+  "limits.proposed.askFirst": "Spør deg først.",
   "limits.inWords.enforced":
     "Teamkollegene dine får beskjed om aldri å gjøre dette. Mivo kan ikke kontrollere det selv.",
   "limits.inWords.askFirst":

@@ -12,6 +12,8 @@ export const PT_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.blocked.mivoCheckDetail": "A verificação do próprio Mivo impediu isso antes de executar.",
   "limits.mode.enforced": "Nunca permitido. O Mivo bloqueia.",
   "limits.mode.askFirst": "Pergunta antes. O Mivo confirma com você antes de acontecer.",
+  "limits.proposed.enforced": "Nunca permitido.",
+  "limits.proposed.askFirst": "Pergunta antes.",
   "limits.inWords.enforced":
     "Seus colegas de equipe são instruídos a nunca fazer isto. O Mivo não consegue verificar sozinho.",
   "limits.inWords.askFirst":
