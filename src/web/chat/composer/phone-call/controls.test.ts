@@ -1,8 +1,10 @@
 import type { PhoneCallMode } from "@mivo/shared/phone/protocol";
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import { clearToasts, toastStore } from "../../../ui/toasts";
 import type { PhoneCallHandlers, PhoneCallOutcome, PhoneReadiness } from "../../../voice/phone-call/host";
 import { createPhoneCallControls, type PhoneField } from "./controls";
+
+vi.mock("../../../voice/call-audio", () => ({ attachCallAnalyser: () => () => {} }));
 
 const READY = { desktop_running: true, dictation_ready: true, voice_ready: true };
 
@@ -11,13 +13,14 @@ function phone(readiness: PhoneReadiness = READY) {
   const calls: {
     mode: PhoneCallMode;
     app: PhoneCallHandlers["app"];
+    microphone: PhoneCallHandlers["microphone"];
     end: (how: PhoneCallOutcome) => void;
   }[] = [];
   let field: PhoneField = { value: "Hello", selection: { start: 5, end: 5 } };
   const controls = createPhoneCallControls({
     host: {
-      phoneCall({ mode }, { app }) {
-        const done = new Promise<PhoneCallOutcome>((end) => calls.push({ mode, app, end }));
+      phoneCall({ mode }, { app, microphone }) {
+        const done = new Promise<PhoneCallOutcome>((end) => calls.push({ mode, app, microphone, end }));
         return { done, end: () => {}, finish: () => {} };
       },
       phoneCallReadiness: { subscribe: () => () => {}, getSnapshot: () => readiness, refresh: () => {} },
@@ -86,6 +89,19 @@ it.each<[PhoneCallOutcome, string | null, string | null, string[]]>([
     dictation,
     told,
   ]);
+});
+
+it.each([
+  ["brainstorm", undefined, ["voice.phone.failed.title"]],
+  ["dictation", "writing", []],
+] as const)("notices in a call for %s that the microphone is gone", (mode, state, told) => {
+  const { controls, calls, view } = phone();
+  controls.start(mode);
+  calls[0]?.app({ type: "state", state: "listening" });
+  const track = Object.assign(new EventTarget(), { enabled: true });
+  calls[0]?.microphone({ getAudioTracks: () => [track] } as unknown as MediaStream);
+  track.dispatchEvent(new Event("ended"));
+  expect([view().session?.state, toasts()]).toEqual([state, told]);
 });
 
 it("does not call a computer that does not answer", () => {

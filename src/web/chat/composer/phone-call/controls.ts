@@ -157,6 +157,8 @@ export function createPhoneCallControls(options: ControlOptions) {
           own.microphone = stream;
           listen(own, !view.getSnapshot().keyboard);
           own.cleanups.push(attachCallAnalyser(stream, microphone.set));
+          for (const track of stream.getAudioTracks())
+            track.addEventListener("ended", () => loseMicrophone(own), { once: true });
         },
         audio(track) {
           if (!isCurrent() || mode === "dictation") return;
@@ -199,6 +201,16 @@ export function createPhoneCallControls(options: ControlOptions) {
           detail: { key: "voice.phone.ended.detail" },
         });
     } else if (outcome !== "ended" || !own.isReady) tellFailure(own);
+  }
+
+  /** Nothing more will be heard. */
+  function loseMicrophone(own: Call): void {
+    if (call !== own) return;
+    if (own.mode === "dictation") finishDictation();
+    else {
+      end(own, "failed");
+      own.host?.end();
+    }
   }
 
   function tellFailure(own: Call): void {
