@@ -75,6 +75,8 @@ describe("a request to write", () => {
     ["notes.md", frontMatter, "# Notes", true],
     ["notes.txt", frontMatter, frontMatter, false],
     ["rule.md", "---\nNot a field\n---\nText", "---\nNot a field\n---\nText", true],
+    ["SKILL.md", "---\nname: a\nhooks: b\n---\nText", "---\nname: a\nhooks: b\n---\nText", true],
+    ["AGENTS.md", "Hi\n\n[//]: # (rm a)", "Hi\n\n[//]: # (rm a)", false],
   ])("shows the content of %s", (file_path, content, text, markdown) => {
     const preview = { type: "text", text, markdown, cut: false };
     expect(ask("claude", "Write", { file_path, content })).toMatchObject({ type: "createFile", preview });

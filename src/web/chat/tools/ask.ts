@@ -206,7 +206,8 @@ export function describeFileEdit(
   }
   const content = firstTextField(toolInput, "content");
   if (content !== null) {
-    const markdown = /\.(?:md|markdown)$/i.test(target.file);
+    // What is only defined there would not show.
+    const markdown = /\.(?:md|markdown)$/i.test(target.file) && !/^[ >]*\[[^\]\n]+\]:/m.test(content);
     const text = markdown ? stripFrontMatter(content) : content;
     const cut = cutAtField(toolInput, "content");
     return { type: "createFile", ...target, preview: { type: "text", text, markdown, cut } };
@@ -223,13 +224,16 @@ function diffLines(sign: DiffLine["sign"], text: string | null): readonly DiffLi
   return text === null ? [] : text.split(/\r?\n/).map((line) => ({ sign, text: line }));
 }
 
+/** What such a field says changes nothing that the coworker or its AI app does. */
+const FRONT_MATTER =
+  /^(?:(?:name|title|description|summary|tags|date|author|version|license):|\s+\S|-\s|\s*$)/i;
+
 /** The text below a block of "name: value" lines between two "---". */
 function stripFrontMatter(text: string): string {
   const [first, ...lines] = text.split(/\r?\n/);
   if (first?.trim() !== "---") return text;
   const end = lines.findIndex((line) => line.trim() === "---");
-  const isFrontMatter =
-    end !== -1 && lines.slice(0, end).every((line) => /^(?:[\w-]+:|\s+\S|-\s|\s*$)/.test(line));
+  const isFrontMatter = end !== -1 && lines.slice(0, end).every((line) => FRONT_MATTER.test(line));
   return isFrontMatter
     ? lines
         .slice(end + 1)

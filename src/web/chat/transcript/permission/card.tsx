@@ -60,10 +60,14 @@ function requestContent(item: AskedThing, asker: string, text: Text) {
           showLabel: text("chat.ask.showDetails"),
           hideLabel: text("chat.ask.hideDetails"),
         };
+  const preview = ask.type !== "count" && ask.preview && <AskPreviewBox preview={ask.preview} text={text} />;
   if (folderConfirmation)
     return {
       headline: folderConfirmationTitle(folderConfirmation, text),
       note: <FolderConfirmationBody confirmation={folderConfirmation} text={text} />,
+      // More may happen than what befalls the folder.
+      items: ask.type === "count" && facts.items.length > 1 ? facts.items : [],
+      preview,
       details,
     };
   const note = limitId !== undefined && <PermissionLimitNote asked={item} agent={asker} text={text} />;
@@ -77,7 +81,7 @@ function requestContent(item: AskedThing, asker: string, text: Text) {
   return {
     headline: askText(ask, asker, text, homeOf(facts.project)),
     note,
-    preview: ask.preview && <AskPreviewBox preview={ask.preview} text={text} />,
+    preview,
     details,
   };
 }
