@@ -69,7 +69,8 @@ export function createWindowAccess({
     const byPid = new Map<number, RunningProgram>();
     for (const window of await windows.list()) {
       const { pid } = window;
-      if (pid === null || byPid.has(pid)) continue;
+      // Mivo's own window may be one of the same browser's.
+      if (pid === null || byPid.has(pid) || isOwn(window)) continue;
       const launchPath = executableOf(pid);
       const program = { running: true, pid, name: nameOf(window) } as const;
       byPid.set(pid, { ...program, ...(launchPath !== null && { launchPath }) });
