@@ -42,16 +42,14 @@ it.runIf(isOnLinux)(
       await page.keyboard.press("Enter");
     };
     const type = `use cua-driver type_text ${JSON.stringify({ text: SENTENCE })}`;
-    const topOfPage = () =>
-      page.locator("main header").evaluate((header) => header.getBoundingClientRect().top);
-    const before = await topOfPage();
     await write(type);
     // The person changes their mind while Mivo still asks.
     await desktop.until(({ dialogs }) => dialogs.length > 0);
     const bar = page.getByRole("status").filter({ hasText: "Ana is using your computer" });
     await bar.waitFor();
     // It lies over the page: a button that the person is about to press stays where it is.
-    expect(await topOfPage()).toBe(before);
+    const title = page.locator("main header").first();
+    expect(await title.evaluate((header) => header.getBoundingClientRect().top)).toBe(0);
     expect((await desktop.send("state")).notifications).toMatchObject([
       { title: "Your teammate is using your computer" },
     ]);
