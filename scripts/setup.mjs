@@ -70,6 +70,8 @@ function installPackages() {
   }
   // Small; what it needs to know comes with dictation itself. Without it Mivo does all but dictate.
   if (!isOnPath("pocketsphinx_batch")) aptInstall("pocketsphinx");
+  // Keeps the folders that limits are about from the programs of coworkers. Without it more is asked.
+  if (!isOnPath("bwrap")) aptInstall("bubblewrap");
 }
 
 /** The desktop host says which Chromium it would take; Debian can bring one. */

@@ -63,6 +63,8 @@ export interface RuntimeContext {
   };
   /** Everything of Mivo's own lies in it: the application's folder where this Runtime is part of one. */
   readonly ownFolder: string;
+  /** Whether limits on whole folders cannot be held here where bubblewrap would do it. */
+  lacksFence(): Promise<boolean>;
   /** The words before the command of an AI app that is only asked about itself: it may be anything of that name. */
   fenceForLooks(): Promise<readonly string[]>;
   /** In which AI apps are started. */

@@ -3,6 +3,7 @@ import type { HardLimit } from "@mivo/shared/records/hard-limit";
 import { type ReactNode, useMemo, useRef, useState } from "react";
 import { featureOff } from "../device/bridge";
 import { type I18n, useI18n } from "../i18n/use-i18n";
+import { useLacksFence } from "../stores/harnesses";
 import { useCoworkers, useHardLimits } from "../stores/records";
 import { Button } from "../ui/button";
 import { ConfirmDialog } from "../ui/dialog";
@@ -73,6 +74,7 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
   const isReadOnly = useReadOnly();
   const canChange = !featureOff("hardLimits") && !isReadOnly;
   const edited = useEditedLimit();
+  const lacksFence = useLacksFence();
   const limits = useHardLimits().filter(
     ({ value }) => value.coworker_id === owner.coworker_id && value.project_id === owner.project_id,
   );
@@ -106,6 +108,9 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
         )}
       </div>
       {isAdding && <LimitEditor initial="" onSave={add} />}
+      {limits.length > 0 && lacksFence && (
+        <p className="text-pretty text-secondary text-small">{text("limits.noFence")}</p>
+      )}
       {limits.length > 0 ? (
         <ul className={LIST_CARD_CLASSES}>
           {limits.map((limit) => (

@@ -21,6 +21,8 @@ const harnessStore = createExternalStore(NOT_LOADED);
 /** By id: the last description that knew whether the app is installed. */
 const installedHarnessesStore = createExternalStore<ReadonlyMap<string, Harness>>(new Map());
 const discoveryDelayedStore = createExternalStore(false);
+/** The computer lacks what would keep the folders of limits from every program. */
+const lacksFenceStore = createExternalStore(false);
 
 /** Until then, whoever must know the AI apps waits for their list. */
 let harnessRetryAt: number | null = null;
@@ -81,7 +83,16 @@ export function useDiscoveryDelayed(): boolean {
   return useStore(discoveryDelayedStore);
 }
 
+export function setLacksFence(lacks: boolean): void {
+  if (lacks !== lacksFenceStore.getSnapshot()) lacksFenceStore.set(lacks);
+}
+
+export function useLacksFence(): boolean {
+  return useStore(lacksFenceStore);
+}
+
 export function resetHarnesses(): void {
+  setLacksFence(false);
   setDiscoveryDelayed(false);
   harnessStore.set(NOT_LOADED);
   harnessRetryAt = null;

@@ -14,7 +14,7 @@ import { createHarnesses } from "../harness/create-harnesses";
 import { appEnvironment } from "../harness/environment";
 import { createLearning } from "../learning/learning";
 import { createBindingLimits } from "../limits/binding-limits";
-import { fenceForLooks } from "../limits/limits-fence";
+import { fenceForLooks, lacksFence } from "../limits/limits-fence";
 import { createMarketplace } from "../marketplace/marketplace";
 import { createProposals } from "../proposals/proposals";
 import { createRecords } from "../records/records";
@@ -77,6 +77,7 @@ export function createContext(parts: ContextParts): RuntimeContext {
     signInRetryMs: Number(environment.RUNTIME_SIGN_IN_RETRY_MS) || 60_000,
     limits: createBindingLimits({ records, notices }),
     ownFolder: environment.MIVO_EMBEDDED_IN ? dirname(directory) : directory,
+    lacksFence: () => lacksFence(context),
     fenceForLooks: () => fenceForLooks(context),
     environment: appEnvironment(environment),
     coworkerEndpoint(session: string) {

@@ -70,8 +70,7 @@ function tryFence(words: readonly string[]): Promise<ProgramEnd | null> {
   return runToEnd(program, [...start, ...words, "--", "true"], options);
 }
 
-/** Some systems let ordinary people make none, and many containers nobody. */
-async function canFence(missing: Fenced["missing"]): Promise<boolean> {
+async function findFence(missing: Fenced["missing"]): Promise<boolean> {
   if (process.platform !== "linux") return false;
   if (!existsSync(BUBBLEWRAP)) {
     missing("Bubblewrap is not installed");
@@ -84,6 +83,12 @@ async function canFence(missing: Fenced["missing"]): Promise<boolean> {
 
 let works: Promise<boolean> | undefined;
 
+/** Some systems let ordinary people make none, and many containers nobody. */
+export function canFence(missing: Fenced["missing"]): Promise<boolean> {
+  works ??= findFence(missing);
+  return works;
+}
+
 type Around = (folders: readonly FencedFolder[]) => readonly string[];
 
 /** What all fences share; null where the system has none. */
@@ -91,8 +96,7 @@ async function beginFence(
   { folders, missing, ...fenced }: Fenced,
   shares: typeof SHARED,
 ): Promise<{ readonly around: Around; readonly isClosed: boolean } | null> {
-  works ??= canFence(missing);
-  if (!(await works)) return null;
+  if (!(await canFence(missing))) return null;
   const runtimeFolder = realpathSync(fenced.runtimeFolder);
   const own = realpathSync(fenced.ownFolder);
   const shared = shares.map(([how, name]) => [how, join(runtimeFolder, name)] as const);

@@ -3,7 +3,7 @@ import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { RuntimeContext } from "../context";
 import { isWithin } from "../folders/work-folders";
 import { AI_APPS } from "../harness/apps";
-import { type Fence, makeFence, makeFenceForLooks, NO_FENCE } from "../harness/fence";
+import { canFence, type Fence, makeFence, makeFenceForLooks, NO_FENCE } from "../harness/fence";
 import { type FencedFolder, foldersToFence } from "../permissions/fenced-folders";
 import type { WorkPlace } from "./binding-limits";
 
@@ -31,6 +31,10 @@ const surroundings = ({ directory: runtimeFolder, ownFolder, environment, log }:
   environment,
   missing: (reason: string) => log("warn", "AI apps run without a fence here, so more is asked", { reason }),
 });
+
+/** Elsewhere than on Linux nobody could do anything about it. */
+export const lacksFence = async (context: Context): Promise<boolean> =>
+  process.platform === "linux" && !(await canFence(surroundings(context).missing));
 
 /** `hidden`: what has to be kept from the app beside what the limits are about. */
 export async function fenceOf(

@@ -10,7 +10,8 @@ export const harnessHandlers = serveTools(harnessTools, {
         app_membership && app_scope !== undefined
           ? found.map((one) => context.membership.describe(app_scope, one))
           : found;
-      return { harnesses, app_api: context.appApi };
+      const lacksFence = await context.lacksFence();
+      return { harnesses, app_api: context.appApi, ...(lacksFence && { lacks_fence: true as const }) };
     },
   },
   list_supported_models: {

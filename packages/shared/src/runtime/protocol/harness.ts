@@ -103,6 +103,8 @@ export const ListHarnessesOutputSchema = z.object({
   harnesses: z.array(HarnessSchema),
   /** The Runtime's app API level. */
   app_api: z.int().min(1).optional(),
+  /** This computer could keep whole folders from programs, and lacks what it takes. */
+  lacks_fence: z.literal(true).optional(),
 });
 
 /** One model of an AI app. */

@@ -19,6 +19,8 @@ export const EN_LIMITS = {
   "limits.compile.body": "Try again to prepare {agent}’s limits.",
   "limits.compile.composerWaiting": "Waiting for this chat’s limits to get ready…",
   "limits.compile.composerFailed": "Try again to get this chat’s limits ready",
+  "limits.noFence":
+    "Mivo can’t keep whole folders from the programs that teammates start on this computer, so it asks you about more of them. To be asked less, install “bubblewrap” and start Mivo again.",
   "limits.coworker.body":
     "Things {agent} may never do, or only after asking you. Mivo enforces these limits: they are rules, not suggestions.",
   "limits.coworker.emptyTitle": "No limits yet",

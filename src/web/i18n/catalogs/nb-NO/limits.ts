@@ -23,6 +23,8 @@ export const NB_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.compile.body": "Prøv igjen for å klargjøre grensene til {agent}.",
   "limits.compile.composerWaiting": "Venter på at grensene for denne samtalen blir klare…",
   "limits.compile.composerFailed": "Prøv igjen for å gjøre grensene for denne samtalen klare",
+  "limits.noFence":
+    "Mivo kan ikke holde hele mapper unna programmene som teamkollegene starter på denne datamaskinen, så du blir spurt om flere av dem. Installer «bubblewrap» og start Mivo på nytt for å bli spurt sjeldnere.",
   "limits.coworker.body":
     "Det {agent} aldri kan gjøre, eller bare etter å ha spurt deg. Mivo håndhever disse grensene: De er regler, ikke forslag.",
   "limits.coworker.emptyTitle": "Ingen grenser ennå",

@@ -23,6 +23,8 @@ export const PT_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.compile.body": "Tente novamente para preparar os limites de {agent}.",
   "limits.compile.composerWaiting": "Aguardando os limites desta conversa ficarem prontos…",
   "limits.compile.composerFailed": "Tente novamente para preparar os limites desta conversa",
+  "limits.noFence":
+    "O Mivo não consegue manter pastas inteiras fora do alcance dos programas que os colegas de equipe iniciam neste computador e, por isso, pergunta sobre mais deles. Para receber menos perguntas, instale o “bubblewrap” e inicie o Mivo de novo.",
   "limits.coworker.body":
     "O que {agent} nunca pode fazer, ou só depois de perguntar a você. O Mivo faz valer estes limites: são regras, não sugestões.",
   "limits.coworker.emptyTitle": "Ainda não há limites",
