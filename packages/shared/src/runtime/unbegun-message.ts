@@ -20,17 +20,26 @@ const FAILURES: ReadonlySet<SessionEvent["type"]> = new Set([
   "rate_limited",
 ]);
 
+const mayHaveArrived = ({ type, payload }: SessionEvent): boolean =>
+  type === "error" && payload.code === "delivery_uncertain";
+
 /**
- * The only message of a session, where it was stopped or failed before anything came of it: it can be carried out after
- * all, in its own place and under its own key. `events`: the log from its beginning.
+ * The last message of a session, where it was stopped or failed before anything came of it: it can be carried out after
+ * all, in its own place and under its own key. `events`: the end of the log.
  */
 export function unbegunMessage(events: Iterable<SessionEvent>): EventOf<"user_message"> | null {
   let message: EventOf<"user_message"> | null = null;
   let hasFailed = false;
+  /** Another one came while it was on its way, and only one can be carried out again. */
+  let isOneOfSeveral = false;
   for (const event of events) {
-    if (event.type === "done" || isWork(event) || (message && event.type === "user_message")) return null;
-    if (event.type === "user_message") message = event;
+    if (event.type === "done" || isWork(event) || mayHaveArrived(event)) message = null;
+    if (event.type === "user_message") {
+      isOneOfSeveral = message !== null && !hasFailed;
+      message = event;
+      hasFailed = false;
+    }
     if (FAILURES.has(event.type)) hasFailed = true;
   }
-  return hasFailed ? message : null;
+  return hasFailed && !isOneOfSeveral ? message : null;
 }

@@ -315,8 +315,8 @@ export function createSessions(context: RuntimeContext): Sessions {
       if (!warm) context.continuations.requireWorkIn(id);
       const isOpen = isOpenSessionState(row.state);
       const session = liveSession(id);
-      const unbegun =
-        again && !session.isRunning() ? unbegunMessage(store.eventsAfter(id, 0, EVENTS_AT_ONCE)) : null;
+      const latest = () => store.eventsBefore(id, Number.MAX_SAFE_INTEGER, EVENTS_AT_ONCE);
+      const unbegun = again && !session.isRunning() ? unbegunMessage(latest()) : null;
       const isLacking = row.state === "done" && session.lacksServers();
       if (warm && row.state !== "done")
         refuse("invalid_state", "The session is not idle", { state: row.state });

@@ -55,12 +55,11 @@ export function resendOptions(chatId: string): SendOptions {
   };
 }
 
-/** Whether nothing has happened in the session but that its first message failed. `events` may lack the beginning. */
-export const hasOnlyFailed = (events: EventLog): boolean =>
-  events.at(0)?.seq === 1 && unbegunMessage(events) !== null;
+/** Whether nothing came of the session's last message: it can be carried out where it stands. */
+export const hasOnlyFailed = (events: EventLog): boolean => unbegunMessage(events) !== null;
 
-/** Carries out a first message that came to nothing, where it stands; with a chat that moves, it goes along. */
-async function carryOutFirst(chatId: string): Promise<SendResult> {
+/** Carries out a message that came to nothing, where it stands; with a chat that moves, it goes along. */
+async function carryOut(chatId: string): Promise<SendResult> {
   const session = activeSessionOf(chatId);
   const refusal = await untilSettled(chatId);
   if (refusal) return refusal;
@@ -68,8 +67,8 @@ async function carryOutFirst(chatId: string): Promise<SendResult> {
 }
 
 /**
- * Gives the coworker the chat's last message again after the turn it began has failed: as a new one, unless it is the
- * first. Null where there are no words to send again.
+ * Gives the coworker the chat's last message again after the turn it began has failed: where it stands, or as a
+ * new one if its answer had begun. Null where there are no words to send again.
  */
 export function resendLastMessage(
   id: string,
@@ -79,7 +78,7 @@ export function resendLastMessage(
   const chatId = chatIdOf(id);
   return onceForLastError(chatId, async () => {
     try {
-      if (hasOnlyFailed(getSessionEvents(activeSessionOf(chatId)))) return await carryOutFirst(chatId);
+      if (hasOnlyFailed(getSessionEvents(activeSessionOf(chatId)))) return await carryOut(chatId);
       if (text === null) return await resumeChat(chatId);
       const message = writeMessage(chatId, text, options ?? resendOptions(chatId));
       // What the turn failed of may have ended the session, too.
