@@ -119,7 +119,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
   }
 
   const userMessages = (turn: number) =>
-    (turns[turn]?.events ?? []).filter(
+    (turns[turn]?.notes ?? []).filter(
       (event) => event.type === "user_message" && !event.payload.sender_session_id,
     ) as readonly UserMessageEvent[];
 
@@ -201,7 +201,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
 
     inputsOf(turn) {
       const keys = new Set<string>(turn === 0 ? reading.earlyDeliveries : []);
-      for (const event of turns[turn]?.events ?? [])
+      for (const event of turns[turn]?.notes ?? [])
         if ((event.type === "user_message" || event.type === "message_delivery") && event.payload.key)
           keys.add(event.payload.key);
       // What the log does not know yet comes last.

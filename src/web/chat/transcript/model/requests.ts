@@ -3,7 +3,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
 import { getCoworkers } from "../../../stores/records";
 import { deliveryDetail, type InsteadText, type PermissionDecision } from "../../../stores/send-queue";
-import type { MivoStop, PermissionRecord } from "./model";
+import type { MivoStop, PermissionRecord, StepItem } from "./model";
 
 // What is known of a turn's tool calls and of the requests for permission while the turn is read.
 
@@ -28,6 +28,8 @@ export interface ToolCall {
   stoppedByApp?: true;
   safetyCheck?: true;
   safetyUndecided?: true;
+  /** How it shows, with what was asked about it, once nothing more can become of it. */
+  shown?: { readonly asked: PermissionRecord | null; readonly item: StepItem };
 }
 
 export interface PermissionAsk {

@@ -18,6 +18,8 @@ export interface ToolEvents {
   readonly requests: readonly PermissionAsk[];
   readonly refusals: readonly { readonly source: SessionEvent; readonly refusal: LimitRefusal }[];
   readonly skill: string | null;
+  /** The helper, by its call, to whose work a call or a request belongs, by their ids. */
+  readonly helpers: ReadonlyMap<string, string>;
 }
 
 /** Reads the events of one turn again and again; where it grew, only the new ones. */
@@ -46,6 +48,7 @@ function createReadingState(input: TranscriptInput) {
   /** Calls without a result, and the ids of those that are helpers. */
   const open = new Set<ToolCall>();
   const openHelpers = new Set<string>();
+  const helpers = new Map<string, string>();
   let skill: string | null = null;
   /** Calls that failed and after which nothing else has happened yet. */
   let justFailed: ToolCall[] = [];
@@ -78,6 +81,7 @@ function createReadingState(input: TranscriptInput) {
         };
         skill ??= skillName(harness, call.tool, call.input);
         if (isHelper) openHelpers.add(call.callId);
+        if (call.helper !== null) helpers.set(call.callId, call.helper);
         calls.push(call);
         open.add(call);
         callsById.set(call.callId, call);
@@ -91,6 +95,7 @@ function createReadingState(input: TranscriptInput) {
         if (call && !call.stoppedByMivo) {
           // A late result is one all the same, unless the person had enough of it.
           if (call.endedAs === "failed") delete call.endedAs;
+          delete call.shown;
           Object.assign(call, { output, failed: is_error });
           if (is_error) justFailed.push(call);
         }
@@ -121,6 +126,7 @@ function createReadingState(input: TranscriptInput) {
         };
         if (call) call.requestId = request.requestId;
         else addEarlyRequest(early, request);
+        if (request.helper !== null) helpers.set(request.requestId, request.helper);
         requests.push(request);
         break;
       }
@@ -138,7 +144,7 @@ function createReadingState(input: TranscriptInput) {
     }
   }
 
-  return { read, known: (): ToolEvents => ({ calls, requests, refusals, skill }) };
+  return { read, known: (): ToolEvents => ({ calls, requests, refusals, skill, helpers }) };
 }
 
 /** The skill that a call of Claude's names, without the plugin that it came with. */

@@ -7,13 +7,14 @@ import { describeToolFacts } from "../../tools/facts";
 import { askUserQuestionInput, sameAskUserQuestion } from "./engine-questions";
 import { internalFileRole } from "./file-roles";
 import { groupHelperSteps } from "./helper-groups";
-import type { PermissionRecord, StepRecord, StreamedText, TranscriptItem } from "./model";
+import type { PermissionRecord, StepItem, StepRecord, StreamedText, TranscriptItem } from "./model";
 import type { ToolCall } from "./requests";
 import { turnTexts } from "./texts";
 import { createToolReader, skillName, type ToolEvents } from "./tool-events";
 import type { TurnContext } from "./turn-context";
 import { turnEndings } from "./turn-endings";
 import { turnPermissions } from "./turn-permissions";
+import type { Turn } from "./turns";
 
 export interface ParsedTurn {
   readonly text: string;
@@ -22,39 +23,29 @@ export interface ParsedTurn {
   readonly items: readonly TranscriptItem[];
 }
 
-export function buildTurnItems(
-  events: readonly SessionEvent[],
-  context: TurnContext,
-  live: StreamedText | null,
-  isOver: boolean,
-): ParsedTurn {
+export function buildTurnItems(turn: Turn, context: TurnContext, live: StreamedText | null): ParsedTurn {
+  const { events, notes } = turn;
   const { memory } = context;
-  const { calls, requests, refusals, skill } = toolEventsOf(events, context);
-  const permissions = turnPermissions(requests, events, context, isOver);
+  const { calls, requests, refusals, skill, helpers } = toolEventsOf(events, context);
+  const permissions = turnPermissions(requests, turn, context);
 
-  const steps = stepItems(calls, context, isOver);
-  const permissionOfCall = new Map(
-    permissions.flatMap(({ permission }) => (permission.callId ? [[permission.callId, permission]] : [])),
-  );
-  const questions = events.filter((event) => event.type === "question");
+  const permissionOfCall = new Map<string, PermissionRecord>();
+  for (const { permission } of permissions)
+    if (permission.callId) permissionOfCall.set(permission.callId, permission);
+  const questions = notes.filter((event) => event.type === "question");
   const attached = new Set<PermissionRecord>();
   const items: TranscriptItem[] = [];
-  for (const { source, seq, step } of steps) {
-    const asked = permissionOfCall.get(step.callId) ?? null;
+  for (const call of calls) {
+    const asked = permissionOfCall.get(call.callId) ?? null;
     const permission = asked?.helper && asked.pending ? null : asked;
-    // The Runtime's own request stands for the tool call that led to it.
-    if (!permission && step.questions && questions.some(isSameAs(step.questions))) continue;
     if (permission) attached.add(permission);
-    const kind = asked?.kind ?? step.kind;
-    items.push(
-      memory.items(source, [step, permission, kind], () => ({
-        type: "step",
-        key: `step-${seq}`,
-        seq,
-        step: kind === step.kind ? step : { ...step, kind },
-        permission,
-      })),
-    );
+    const known = call.shown?.asked === asked ? call.shown.item : undefined;
+    const item = known ?? stepItem(call, asked, permission, context, turn.completed);
+    // The Runtime's own request stands for the tool call that led to it.
+    const isTold = !permission && item?.step.questions && questions.some(isSameAs(item.step.questions));
+    if (item && !isTold) items.push(item);
+    // A result that is no failure is the last word on a call.
+    if (item && !known && call.output !== null && !call.failed && !call.endedAs) call.shown = { asked, item };
   }
   for (const { seq, permission } of permissions) {
     if (attached.has(permission)) continue;
@@ -94,10 +85,6 @@ export function buildTurnItems(
   }
   items.sort((a, b) => a.seq - b.seq);
 
-  const helpers = new Map<string, string | null>([
-    ...calls.map((call) => [call.callId, call.helper] as const),
-    ...requests.map((request) => [request.requestId, request.helper] as const),
-  ]);
   const helperOf = (item: TranscriptItem) => {
     if (item.type === "step") return helpers.get(item.step.callId) ?? null;
     return item.type === "permission" ? (helpers.get(item.permission.requestId) ?? null) : null;
@@ -123,35 +110,42 @@ const isSameAs =
 
 // Steps
 
-function stepItems(calls: readonly ToolCall[], context: TurnContext, isOver: boolean) {
+/** Null where the call says nothing to the person. */
+function stepItem(
+  call: ToolCall,
+  asked: PermissionRecord | null,
+  permission: PermissionRecord | null,
+  context: TurnContext,
+  isOver: boolean,
+): StepItem | null {
   const { harness } = context.input;
-  return calls
-    .filter(
-      (call) =>
-        !call.refused &&
-        (call.requestId !== null || call.stoppedByMivo !== undefined || !isQuietTool(harness, call.tool)),
-    )
-    .map((call) => {
-      const { source, seq, output, failed, stoppedByMivo, stoppedByApp } = call;
-      const endedAs = call.endedAs ?? (isOver && output === null ? "failed" : undefined);
-      const { safetyCheck, safetyUndecided } = call;
-      const parts = [output, failed, endedAs, stoppedByMivo, stoppedByApp, safetyCheck, safetyUndecided];
-      const step = context.memory.steps(
-        source,
-        parts,
-        (): StepRecord => ({
-          ...context.memory.calls(source, [], () => describeCall(call, context)),
-          result: output,
-          failed,
-          ...(endedAs && { endedAs }),
-          ...(stoppedByMivo && { stoppedByMivo }),
-          ...(stoppedByApp && { stoppedByApp: aiAppName(harness) }),
-          ...(safetyCheck && { safetyCheck }),
-          ...(safetyUndecided && { safetyUndecided }),
-        }),
-      );
-      return { source, seq, step };
-    });
+  const { source, seq, output, failed, stoppedByMivo, stoppedByApp, safetyCheck, safetyUndecided } = call;
+  const isQuiet = call.requestId === null && stoppedByMivo === undefined && isQuietTool(harness, call.tool);
+  if (call.refused || isQuiet) return null;
+  const endedAs = call.endedAs ?? (isOver && output === null ? "failed" : undefined);
+  const parts = [output, failed, endedAs, stoppedByMivo, stoppedByApp, safetyCheck, safetyUndecided];
+  const step = context.memory.steps(
+    source,
+    parts,
+    (): StepRecord => ({
+      ...context.memory.calls(source, [], () => describeCall(call, context)),
+      result: output,
+      failed,
+      ...(endedAs && { endedAs }),
+      ...(stoppedByMivo && { stoppedByMivo }),
+      ...(stoppedByApp && { stoppedByApp: aiAppName(harness) }),
+      ...(safetyCheck && { safetyCheck }),
+      ...(safetyUndecided && { safetyUndecided }),
+    }),
+  );
+  const kind = asked?.kind ?? step.kind;
+  return context.memory.items(source, [step, permission, kind], () => ({
+    type: "step",
+    key: `step-${seq}`,
+    seq,
+    step: kind === step.kind ? step : { ...step, kind },
+    permission,
+  }));
 }
 
 type CallDescription = Omit<StepRecord, "result" | "failed">;

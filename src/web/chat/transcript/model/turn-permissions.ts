@@ -16,7 +16,7 @@ import {
   recordedDecision,
 } from "./requests";
 import type { TurnContext } from "./turn-context";
-import type { RequestResolution } from "./turns";
+import type { RequestResolution, Turn } from "./turns";
 
 interface PlacedPermission {
   readonly seq: number;
@@ -26,11 +26,10 @@ interface PlacedPermission {
 /** The requests and questions of a turn in their order, with what the person must answer now. */
 export function turnPermissions(
   requests: readonly PermissionAsk[],
-  events: readonly SessionEvent[],
+  turn: Turn,
   context: TurnContext,
-  isOver: boolean,
 ): readonly PlacedPermission[] {
-  const placed = [...permissionItems(requests, events, context, isOver), ...questionItems(events, context)];
+  const placed = [...permissionItems(requests, turn, context), ...questionItems(turn, context)];
   return pendingMarked(
     placed.sort((a, b) => a.seq - b.seq),
     context,
@@ -39,9 +38,8 @@ export function turnPermissions(
 
 function permissionItems(
   requests: readonly PermissionAsk[],
-  events: readonly SessionEvent[],
+  { notes: events, completed: isOver }: Turn,
   context: TurnContext,
-  isOver: boolean,
 ): readonly PlacedPermission[] {
   const { harness, project = "", cwd = "", given, decisions, sessionId } = context.input;
   return requests.map((request) => {
@@ -125,7 +123,8 @@ interface Browser {
   readonly on_this_computer: boolean;
 }
 
-function questionItems(events: readonly SessionEvent[], context: TurnContext): readonly PlacedPermission[] {
+function questionItems({ events, notes }: Turn, context: TurnContext): readonly PlacedPermission[] {
+  if (!notes.some(({ type }) => type === "question")) return [];
   const items: PlacedPermission[] = [];
   let listing: BrowserListing | null = null;
   for (const event of events) {
@@ -202,6 +201,7 @@ function pendingMarked(
   context: TurnContext,
 ): readonly PlacedPermission[] {
   const { openRequestId, pendingQuestion } = context.input;
+  if (!openRequestId && placed.every(({ permission }) => !permission.native)) return placed;
   const permissions = placed.map(({ permission }) => permission);
   const firstQuestion = permissions.find(({ native, decision }) => native && decision === null);
   const question = pendingQuestion === undefined ? firstQuestion?.requestId : pendingQuestion?.request_id;

@@ -7,14 +7,22 @@ import type { UserMessageEvent } from "./model";
 /** What happened from one end of the coworker's work to the next. */
 export interface Turn {
   readonly events: readonly SessionEvent[];
+  /** The same without calls and their results, of which there may be thousands. */
+  readonly notes: readonly SessionEvent[];
   /** The work came to its end; otherwise it still goes on, or was stopped. */
   readonly completed: boolean;
 }
 
 interface GrowingTurn {
   readonly events: SessionEvent[];
+  readonly notes: SessionEvent[];
   completed: boolean;
   closed: boolean;
+}
+
+function addTo({ events, notes }: GrowingTurn, event: SessionEvent): void {
+  events.push(event);
+  if (event.type !== "tool_call" && event.type !== "tool_result") notes.push(event);
 }
 
 /** Gives the turn that changed; -1: none. */
@@ -29,12 +37,13 @@ function addToTurns(turns: GrowingTurn[], event: SessionEvent): number {
   }
   const lastClosed = turns.length - (open ? 2 : 1);
   if (belongsToClosedTurn(event, open, lastClosed)) {
-    turns[lastClosed]?.events.push(event);
+    const closed = turns[lastClosed];
+    if (closed) addTo(closed, event);
     return lastClosed;
   }
-  const turn = open ?? { events: [], completed: false, closed: false };
+  const turn = open ?? { events: [], notes: [], completed: false, closed: false };
   if (!open) turns.push(turn);
-  turn.events.push(event);
+  addTo(turn, event);
   turn.closed = isPersonCancel(event);
   return turns.length - 1;
 }
@@ -184,11 +193,12 @@ function createReadingState() {
       if (changed.size > 0) {
         const next = turns.slice();
         for (const index of changed) {
-          const { events, completed } = growing[index] as GrowingTurn;
+          const { events, notes, completed } = growing[index] as GrowingTurn;
           const known = next[index];
           if (known?.events.length !== events.length || known.completed !== completed)
             next[index] = {
               events: known?.events.length === events.length ? known.events : events.slice(),
+              notes: known?.notes.length === notes.length ? known.notes : notes.slice(),
               completed,
             };
         }
