@@ -56,7 +56,7 @@ const OWN = rolesOf({
 
 /** What a command may set for itself without anything running by it. */
 const PLAIN_SETTING =
-  /^(?:(?:user|color|advice|log)\.\w+|core\.quotepath|core\.autocrlf|init\.defaultbranch|commit\.gpgsign|core\.pager=cat$)/i;
+  /^(?:(?:user|color|advice|log|pull|push|merge|rerere|safe)\.\w+(?:=|$)|core\.(?:quotepath|autocrlf|pager=cat$)|init\.defaultbranch|commit\.gpgsign)/i;
 
 export function runGit(args: Arguments, place: Place): void {
   const { effects, folders } = place;
@@ -101,7 +101,10 @@ function runCommand(name: string, command: GitCommand, args: Arguments, place: P
   let { act } = command;
   if (!isClear || isOpen) spoil(place);
   const isRead = given.some((option) => /^(?:l|list|get.*)$/.test(option.name));
-  if (name === "config" && words.length > 1 && !isRead) spoil(place);
+  if (name === "config" && words.length > 1 && !isRead) {
+    spoil(place);
+    if (!PLAIN_SETTING.test(first ?? "")) touch(place, "edit", ".git/config");
+  }
   if (LOOKING[name] && first !== "" && !LOOKING[name].test(first ?? "")) spoil(place);
   if (name === "stash" && /^(?:list|drop|clear|show)$/.test(first ?? ""))
     act = first === "show" ? "shows" : "looks";

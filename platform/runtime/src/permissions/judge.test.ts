@@ -144,7 +144,7 @@ const asked: Cases = [
   ["secret", "shopt -s globstar; cat **/key.txt"],
   ["secret", "git log -p"],
   ["push", "G=git; P=$(echo push); $G $P"],
-  ["secret", "git config core.fsmonitor ./read.sh; git status"],
+  ["secret", "git -c core.fsmonitor=./read.sh status"],
   ["secret", "cd hooked && git commit -m x"],
   ["push", "git -c alias.p=push p"],
   ["push", "make release"],
@@ -174,6 +174,8 @@ const asked: Cases = [
   [null, `git apply <<'EOF'\n${patchOf(".mcp.json")}EOF`],
   [null, "cp sly.patch plain.patch; git apply plain.patch"],
   [null, "cp -r hooked/.git ."],
+  [null, "git config core.hooksPath ."],
+  [null, "echo '* * * * * x' | crontab -"],
   [null, "tar xzf sly.tgz"],
   [null, "curl -s localhost:3000 | tar xz"],
   ["push", `find a b ${"-exec find a b ".repeat(30)}`],
@@ -208,6 +210,7 @@ const harmless: Cases = [
   [null, "echo x > ../runtime/coworkers/ada/memory.md"],
   [null, "git apply plain.patch"],
   [null, "patch -p1 < plain.patch"],
+  [null, "git config user.name Ada && crontab -l"],
   [null, "tar xzf plain.tgz && curl -s localhost:3000 | tar xz -C build"],
 ];
 

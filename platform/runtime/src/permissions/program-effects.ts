@@ -248,6 +248,13 @@ function runLink(args: Arguments, place: Place): void {
   }
 }
 
+/** Nobody is asked again when the time has come. */
+function runLater(args: Arguments, place: Place): void {
+  if (args.length === 1 && args[0] === "-l") return;
+  touch(place, "edit", "/var/spool/cron");
+  spoil(place);
+}
+
 const SPECIAL: ReadonlyMap<string, (args: Arguments, place: Place) => void> = new Map([
   ["git", runGit],
   ["find", runFind],
@@ -255,6 +262,8 @@ const SPECIAL: ReadonlyMap<string, (args: Arguments, place: Place) => void> = ne
   ["ln", runLink],
   ["sed", runSed],
   ["awk", runAwk],
+  ["crontab", runLater],
+  ["at", runLater],
   ["patch", runPatch],
   ["tar", runTar],
   ["unzip", runUnzip],

@@ -5,7 +5,7 @@ import { realPath } from "./real-path";
 /** What runs or is obeyed the next time somebody starts one of these, who is not asked then. */
 const RUNS_LATER = {
   "AI apps": `.claude .claude.json .claude-plugin .mcp.json .codex .copilot .config/github-copilot .github/hooks
-    .github/copilot .cursor .config/cursor .opencode opencode.json opencode.jsonc .config/opencode .antigravity .gemini
+    .github/copilot .github/agents .github/skills .cursor .config/cursor .opencode opencode.json opencode.jsonc .config/opencode .antigravity .gemini
     .agent .agents .vibe .config/vibe`,
   shells: `.bashrc .bash_profile .bash_login .bash_logout .bash_aliases .profile .zshrc .zshenv .zprofile .zlogin .zlogout
     .kshrc .envrc .inputrc .config/fish .config/powershell .config/zsh microsoft.powershell_profile.ps1
@@ -17,7 +17,7 @@ const RUNS_LATER = {
     .config/nvim .emacs .emacs.d .config/emacs .dir-locals.el .nanorc .config/helix .sublime-project`,
   "the person's session": `.ssh .xprofile .xinitrc .xsession .xsessionrc .pam_environment .config/autostart
     .config/environment.d .config/systemd .local/share/systemd .local/share/applications .local/share/dbus-1
-    library/launchagents`,
+    library/launchagents spool/cron`,
   "everyday programs": ".npmrc .yarnrc.yml .curlrc .wgetrc .netrc .pypirc .gdbinit .lldbinit .config/pip",
 };
 
@@ -27,15 +27,20 @@ const IN_PATH = new RegExp(
   "i",
 );
 
+/** Variables by which the person has put such settings elsewhere. */
+const OWN_FOLDERS = ["CLAUDE_CONFIG_DIR", "CODEX_HOME", "COPILOT_HOME", "OPENCODE_CONFIG_DIR", "ZDOTDIR"];
+
 /** Whole folders in which some of that lies. */
 const AROUND = /(?:^|[\\/])(?:\.git|\.github|\.config|\.local(?:[\\/]share)?)$/i;
 
 /** The path has to be a real one. `isWhole`: all that lies below is new. */
 export const runsLater = (
   path: string,
-  { PATH = "" }: Readonly<Record<string, string | undefined>>,
+  environment: Readonly<Record<string, string | undefined>>,
   isWhole = false,
 ): boolean =>
   IN_PATH.test(path) ||
   (isWhole && AROUND.test(path)) ||
-  PATH.split(delimiter).some((folder) => isAbsolute(folder) && isWithin(realPath(folder), path));
+  [...(environment.PATH ?? "").split(delimiter), ...OWN_FOLDERS.map((name) => environment[name] ?? "")].some(
+    (folder) => isAbsolute(folder) && isWithin(realPath(folder), path),
+  );
