@@ -46,7 +46,7 @@ const PATCHES = `--patch --unified --binary --word-diff --color-words --full-dif
   --color-moved --cc --inter-hunk-context --diff-algorithm --remerge-diff --text`;
 const COMMIT_TEXTS = `--max-count --skip --since --until --after --before --author --committer --grep --min-parents --max-parents`;
 const HIDES =
-  "-s --no-patch --stat --shortstat --numstat --name-only --name-status --summary --compact-summary --quiet --dirstat --raw --exit-code";
+  "-s --no-patch --stat --shortstat --numstat --name-only --name-status --summary --compact-summary --quiet --dirstat --raw";
 const SHOWS = `-pucmUWabwL ${PATCHES}`;
 
 const COMMANDS: Readonly<Record<string, Description>> = {

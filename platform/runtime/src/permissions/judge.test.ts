@@ -153,6 +153,7 @@ const asked: Cases = [
   ["secret", "let 'x=a[$(cat secret/key.txt)]'"],
   ["secret", "read f < list; cat $f"],
   ["secret", "git log -U1"],
+  ["secret", "git diff --exit-code HEAD"],
   ["secret", "find src -type f | sed s/src/secret/ | xargs cat"],
   ["secret", "find spaced -type f | xargs cat"],
   ["secret", "git checkout main"],
