@@ -100,7 +100,7 @@ export async function openTools({ gone, ...options }: ToolsOptions) {
   async function showPart(region: Box, scale?: number): Promise<ToolResult> {
     const { picture, hidden } = await pictureOf(region, scale);
     if (hidden.length === 0) return { content: pictureContent(picture) };
-    const words = `Left grey: ${hidden.join(", ")}. get_window_state asks the person whether you may use a browser.`;
+    const words = `Left grey: ${hidden.join(", ")}. get_window_state shows the window that you mean, and asks the person about a browser.`;
     return { content: [...pictureContent(picture), { type: "text", text: words }] };
   }
 
