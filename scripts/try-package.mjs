@@ -20,10 +20,21 @@ import { createInterface } from "node:readline";
 import { buildForOthers, pack } from "./package.mjs";
 import { root } from "./setup.mjs";
 
-if (process.getuid?.() !== 0 || !existsSync("/etc/debian_version") || process.arch !== "x64") {
-  console.log("Skipped: only root on Debian can try Mivo as a package.");
+const attempt = (command, ...args) => {
+  try {
+    return execFileSync(command, args, { encoding: "utf8", stdio: ["ignore", "pipe", "ignore"] });
+  } catch {
+    return null;
+  }
+};
+const skip = (why) => {
+  console.log(`Mivo is not tried as a package: ${why}.`);
   process.exit();
-}
+};
+if (process.getuid?.() !== 0 || !existsSync("/etc/debian_version") || process.arch !== "x64")
+  skip("only root on Debian can do that");
+if (attempt("runuser", "-u", "nobody", "--", "unshare", "--user", "--map-root-user", "true") === null)
+  skip("here no ordinary person can start Chromium, which makes itself a sandbox");
 
 // These packages live for a minute.
 process.env.DPKG_DEB_COMPRESSOR_TYPE = "gzip";
@@ -40,6 +51,11 @@ const run = (command, ...args) =>
     stdio: ["ignore", "pipe", "inherit"],
   });
 
+const apt = (...args) => run("apt-get", "-y", "-qq", "-o", "DPkg::Lock::Timeout=600", ...args);
+const installedPackages = () =>
+  [...run("dpkg", "--get-selections").matchAll(/^(\S+)\s+install$/gm)].map(([, name]) => name);
+const before = new Set(installedPackages());
+
 const folder = mkdtempSync(join(tmpdir(), "mivo-trial-"));
 const inFolder = (name) => join(folder, name);
 const home = inFolder("home");
@@ -52,7 +68,6 @@ const limit = setTimeout(() => {
   cleanUp();
   process.exit(1);
 }, LIMIT_MS);
-let name;
 let services;
 try {
   await tryPackage();
@@ -70,9 +85,9 @@ async function tryPackage() {
   const { file } = pack(built, "1.0.0", updates);
   tell("packed");
 
-  name = built.release.name;
-  run("apt-get", "update", "-qq");
-  run("apt-get", "install", "-y", "-qq", "--no-install-recommends", file);
+  const { name } = built.release;
+  attempt("apt-get", "update", "-qq");
+  apt("install", "--no-install-recommends", file);
   tell("installed");
 
   pack(built, "1.0.1", updates);
@@ -109,7 +124,7 @@ async function tryPackage() {
   await ended;
   tell("quit by another start");
 
-  run("apt-get", "remove", "-y", "-qq", name);
+  apt("remove", name);
   if (existsSync(library)) throw new Error(`${library} was left behind`);
   if (!existsSync(join(home, ".config/Mivo/runtime"))) throw new Error("What the person did has gone");
   tell("removed, and what the person did is there");
@@ -135,6 +150,8 @@ function createPerson() {
   const pkexec = `#!/bin/sh\nprintf '%s\\n' "$@" > ${inFolder("asked")}\nexit "$(cat ${inFolder("answer")})"\n`;
   writeFileSync(join(programs, "pkexec"), pkexec);
   chmodSync(join(programs, "pkexec"), 0o4755);
+  // Left behind by a run that was killed.
+  attempt("userdel", PERSON);
   run("useradd", "--create-home", "--home-dir", home, PERSON);
   return ["-u", PERSON, "--", "env", "-i", `HOME=${home}`, `PATH=${programs}`, "LANG=C.UTF-8"];
 }
@@ -163,17 +180,11 @@ async function openPage(lines) {
 
 function cleanUp() {
   services?.kill();
-  const attempt = (command, ...args) => {
-    try {
-      return execFileSync(command, args, { encoding: "utf8", stdio: ["ignore", "pipe", "ignore"] });
-    } catch {
-      return "";
-    }
-  };
   // Nobody else has this account.
-  for (const pid of attempt("ps", "-o", "pid=", "-u", PERSON).split("\n").filter(Boolean))
+  for (const pid of attempt("ps", "-o", "pid=", "-u", PERSON)?.split("\n").filter(Boolean) ?? [])
     attempt("kill", "-KILL", pid.trim());
   attempt("userdel", PERSON);
-  if (name) attempt("apt-get", "remove", "-y", "-qq", name);
+  const added = installedPackages().filter((name) => !before.has(name));
+  if (added.length > 0) apt("remove", ...added);
   rmSync(folder, { recursive: true, force: true });
 }
