@@ -439,7 +439,9 @@ describe("a session", () => {
     await client.call("send", { session_id: id, message: "say later" });
     await daemon.stop();
     await start();
-    expect(await statusOf(id)).toMatchObject({ state: "failed", pending: [{ reason: "waiting_for_send" }] });
+    const status = await statusOf(id);
+    expect(status).toMatchObject({ state: "failed", pending: [{ reason: "waiting_for_send" }] });
+    expect(Object.values(status.pending_words ?? {})).toEqual(["say later"]);
     expect((await eventsOf(id)).at(-1)).toMatchObject({
       type: "error",
       payload: { message: "daemon restarted" },

@@ -1,13 +1,29 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
+import { shownText } from "@mivo/shared/runtime/protocol/message-words";
 import type { PendingSend, SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { RuntimeContext } from "../context";
 import { AI_APPS } from "../harness/apps";
 import type { LiveSession } from "./live-session";
+import type { HeldMessage } from "./outbox";
 import type { SessionRow, SessionStore } from "./store";
 
 /** As many messages may wait for a session. */
 export const MAX_HELD = 16;
+
+/** Enough to know them again. */
+const SHOWN_WORDS = 10_000;
+
+/** No log has them yet, and a page that was loaded anew knows only what the status tells. */
+function wordsOfHeld(held: readonly HeldMessage[]): Pick<SessionStatus, "pending_words"> {
+  const own = held.slice(0, MAX_HELD).filter(({ author }) => author === "person");
+  if (own.length === 0) return {};
+  const words = own.map(({ key, text, personText }) => [
+    key,
+    (personText ?? shownText(text)).slice(0, SHOWN_WORDS),
+  ]);
+  return { pending_words: Object.fromEntries(words) };
+}
 
 /** What callers hear of a session; `live` is the part of it that runs, where one does. */
 export function describeSession(
@@ -65,6 +81,7 @@ export function describeSession(
         reason: state === "stopped" ? "waiting_for_send" : (live?.heldReason() ?? "waiting_for_start"),
       }),
     ),
+    ...wordsOfHeld(held),
     ...continuations.describe(id),
     ...(isLimited ? { after_limit: resumes ? "resumes" : "waits" } : {}),
     ...(usage ? { usage } : {}),

@@ -35,5 +35,6 @@ export const sessionTranscriptInput = ({
     openRequestId: status.pending_permission?.request_id ?? null,
     pendingQuestion: status.pending_question ?? null,
     cwd: status.cwd,
+    ...(status.pending_words && { pendingWords: status.pending_words }),
   }),
 });

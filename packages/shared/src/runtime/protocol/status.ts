@@ -63,6 +63,8 @@ export const StatusOutputSchema = z.object({
   /** The name of a connector that is being connected. */
   connector_connecting: z.string().min(1).max(120).optional(),
   pending: z.array(PendingSendSchema).max(16).optional(),
+  /** What the person wrote in these messages, by key; the beginning of long ones. */
+  pending_words: z.record(z.string(), z.string()).optional(),
   continuation: ContinuationProgressSchema.nullish(),
   auto_continue: z.literal(true).optional(),
   /** An AI app's usage limit cut the work off: it resumes by itself once that is possible, or waits for the person. */

@@ -33,6 +33,7 @@ interface MessageSources {
   readonly turns: readonly Turn[];
   readonly outgoing: readonly OutgoingEntry[];
   readonly pending: readonly PendingSend[];
+  readonly pendingWords: Readonly<Record<string, string>>;
   /** The chat's first message, as its record has it; with its key while it is on its way. */
   readonly first: Pick<TurnUserMessage, "text" | "personText" | "key" | "attachments"> | null;
 }
@@ -61,10 +62,11 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
   /** Earlier versions left a first message out of the log that its AI app could not take. */
   const lacksFirst = first !== null && opening?.type === "error" && opening.payload.phase === "start";
 
-  /** A message that no queue of the page has may say what the coworker shall do instead of what it asked for. */
-  function insteadTextOf(key: string): string {
+  /** Of a message that no queue of the page has. It may say what the coworker shall do instead of what it asked for. */
+  function wordsOf(key: string): string {
     const resolution = reading.resolutions.get(requestOfInsteadKey(key));
-    return (resolution?.type === "permission_resolved" && resolution.payload.instead) || "";
+    const instead = resolution?.type === "permission_resolved" && resolution.payload.instead;
+    return instead || (sources.pendingWords[key] ?? "");
   }
 
   function placementOf(key: string): Placement | null {
@@ -94,9 +96,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
     if (opensTurn && !waits) return { type: "opening", delivery };
 
     const message: SentMessage = {
-      ...(event
-        ? messageOfEvent(event)
-        : { text: insteadTextOf(key), ...(entry && outgoingUserMessage(entry)) }),
+      ...(event ? messageOfEvent(event) : { text: wordsOf(key), ...(entry && outgoingUserMessage(entry)) }),
       id: entry?.id ?? status?.id ?? -((event ?? news)?.seq ?? 0),
       key,
       ...(event && !waits && isLimitContextMessage(event.payload.text) && { limitsChanged: true }),

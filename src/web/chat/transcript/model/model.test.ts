@@ -78,6 +78,13 @@ const cases: readonly [
     [["Then this", "held", "waiting_for_turn_end"]],
   ],
   [
+    "queues a held message with its words when only the status knows it",
+    [said("Go", 1), text("On it"), delivery(2, "held")],
+    { pending: [held(2)], pendingWords: { [uuid(2)]: "Then this" } },
+    [["Go", "text"]],
+    [["Then this", "held", "waiting_for_turn_end"]],
+  ],
+  [
     "queues in the person's words what they want instead of a refused call",
     [said("Go", 1), ask(2), answer(2, "deny", "Ask Ben"), delivery(2, "held")],
     { pending: [held(2)] },

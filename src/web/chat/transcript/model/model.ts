@@ -337,6 +337,8 @@ export interface TranscriptInput {
   readonly events: EventLog;
   readonly outgoing: readonly OutgoingEntry[];
   readonly pending?: readonly PendingSend[];
+  /** What the person wrote in these, by key. */
+  readonly pendingWords?: Readonly<Record<string, string>>;
   /** What the person answered in this page, by request. */
   readonly decisions?: ReadonlyMap<string, PermissionDecision>;
   readonly openRequestId?: string | null;

@@ -95,6 +95,7 @@ export function createSessionBuilder(segmentId: string | null) {
         turns: among,
         outgoing: current.outgoing,
         pending: current.pending ?? [],
+        pendingWords: current.pendingWords ?? {},
         first,
       });
     const hasMessage = () => first !== null || placeMessages([]).inputsOf(0).length > 0;
