@@ -191,10 +191,10 @@ function useEngineFacts(): EngineFacts {
   );
 }
 
-/** What the menu of a chat offers while this AI app is chosen. */
-export function useChatEngineGroups(chosen: string): readonly EngineGroup[] {
+/** Whether another AI app could take over a chat with this one right now. */
+export function useHasOtherApp(engine: string): boolean {
   const facts = useEngineFacts();
-  return useMemo(() => engineGroups(facts, chosen, true), [facts, chosen]);
+  return useMemo(() => automaticCandidates(facts).some((id) => id !== engine), [facts, engine]);
 }
 
 interface EngineLogin {

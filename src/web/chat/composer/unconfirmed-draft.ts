@@ -1,6 +1,6 @@
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { useEffect, useRef } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
-import type { Message } from "../../stores/message";
 import { getSendQueue, useSendQueue } from "../../stores/send-queue";
 import { deliveryConfirmed } from "../delivery/confirm";
 import type { OpenChat } from "../open/open-chat";
@@ -14,11 +14,12 @@ import { submitComposerMessage } from "./send";
 export function useUnconfirmedDraftRetry(open: OpenChat): (() => void) | undefined {
   const { chatId, history, source } = open;
   const { unconfirmedDraft, failure } = useSendQueue(chatId);
-  const retried = useRef<Message | null>(null);
+  /** Each failure is a new one, the message stays the same. */
+  const retried = useRef<RuntimeErrorData | null>(null);
   const retry = useStableCallback(() => {
-    if (!unconfirmedDraft || retried.current === unconfirmedDraft) return;
+    if (!unconfirmedDraft || retried.current === failure) return;
     if (getSendQueue(chatId).unconfirmedDraft !== unconfirmedDraft) return;
-    retried.current = unconfirmedDraft;
+    retried.current = failure;
     submitComposerMessage(open, unconfirmedDraft);
   });
   const isOpen = history.ready && unconfirmedDraft !== undefined && failure !== null;

@@ -188,14 +188,9 @@ export function useSendController(session: SessionView) {
       resuming,
       refused,
       attempt: attempt?.number ?? 0,
-      /** Adds another try to the notice of a failure, where that may help. */
-      notice: (notice: BannerSpec, label: string): BannerSpec =>
-        refused && !isFinal(failure, notice)
-          ? {
-              ...notice,
-              action: { label, track: "common.tryAgain", variant: "primary", onClick: controller.tryAgain },
-            }
-          : notice,
+      /** Makes the refused attempt once more, where that may help after what this notice says. */
+      againAfter: (notice: BannerSpec): (() => void) | undefined =>
+        refused && !isFinal(failure, notice) ? controller.tryAgain : undefined,
     }),
     [controller, resuming, refused, attempt?.number, failure],
   );

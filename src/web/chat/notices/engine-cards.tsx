@@ -35,10 +35,9 @@ export interface ChatNoticeInput {
   readonly events: EventLog;
   readonly status: Pick<SessionStatus, "engine_retry_seq" | "failure"> | null;
   readonly failure: RuntimeErrorData | null;
-  readonly archived: boolean;
   readonly running: boolean;
-  /** Opens the choice of the chat's AI app and model. */
-  readonly chooseModel: () => void;
+  /** Opens the choice of the chat's AI app and model, where its screen has one. */
+  readonly chooseModel: (() => void) | undefined;
 }
 
 type Retry = Pick<BannerAction, "onClick" | "disabled">;
@@ -107,9 +106,9 @@ function engineErrorTexts({ kind, code, startReason, uncertain }: EngineErrorCla
 
 /** The AI app ended the last turn with an error. */
 export function useEngineErrorCard(input: ChatNoticeInput): BannerSpec | null {
-  const { chatId, harness, agent, events, status, archived, running } = input;
+  const { chatId, harness, agent, events, status, running } = input;
   const { text } = useI18n();
-  const error = archived || running ? null : classifyEngineError(events);
+  const error = running ? null : classifyEngineError(events);
   const retry = useRetry(input, error?.kind === "startFailed");
   if (!error) return null;
   if (error.kind === "claudeAccountMismatch") return claudeAccountMismatchBanner(text, chatId);
@@ -130,7 +129,7 @@ export function useEngineErrorCard(input: ChatNoticeInput): BannerSpec | null {
       icon: "triangle-alert",
       retryable: false,
       report: { title, code: "unknown_model", key },
-      action: chooseModelAction(text, input.chooseModel, "primary"),
+      ...(input.chooseModel && { action: chooseModelAction(text, input.chooseModel, "primary") }),
     };
   }
   const keys = engineErrorTexts(error);
@@ -145,7 +144,7 @@ export function useEngineErrorCard(input: ChatNoticeInput): BannerSpec | null {
     icon: "triangle-alert",
     report: { title, code: keys.code, key: keys.title },
     ...(canRetry && retry && { action: tryAgainAction(text, retry) }),
-    extra: chooseModelAction(text, input.chooseModel, "secondary"),
+    ...(input.chooseModel && { extra: chooseModelAction(text, input.chooseModel, "secondary") }),
   };
 }
 
@@ -169,9 +168,9 @@ const tryAgainAction = (text: I18n["text"], retry: Retry): BannerAction => ({
 
 /** The person's organisation keeps GitHub Copilot from working with Mivo. */
 export function usePolicyCard(input: ChatNoticeInput): BannerSpec | null {
-  const { events, status, archived, running, chooseModel } = input;
+  const { events, status, running, chooseModel } = input;
   const { text } = useI18n();
-  if (archived || running) return null;
+  if (running) return null;
   const isBlocked =
     status?.failure?.reason === "copilot_mcp_policy_blocked" ||
     classifyEngineError(events)?.kind === "policyBlocked";
@@ -224,12 +223,12 @@ export function useEngineSignIn({ harness, events, failure }: ChatNoticeInput): 
 
 /** The AI app needs the person's sign-in before the coworker can go on, or has it again since it failed. */
 export function useSignedOutCard(input: ChatNoticeInput): BannerSpec | null {
-  const { harness, agent, archived, running } = input;
+  const { harness, agent, running } = input;
   const { text } = useI18n();
   const { signedOut, refused, raw, turnFailed, loggingIn, start } = useEngineSignIn(input);
   const retry = useRetry(input, false);
   const concernsChat = signedOut || turnFailed;
-  if (archived || !concernsChat || !start || (running && !refused)) return null;
+  if (!concernsChat || !start || (running && !refused)) return null;
   const values = { agent, engine: aiAppName(harness) };
   const again: BannerAction | null =
     retry && !refused

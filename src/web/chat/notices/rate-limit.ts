@@ -115,12 +115,12 @@ export function useRateLimitNotice(
   input: ChatNoticeInput,
   chooseApp: (() => void) | null,
 ): BannerSpec | null {
-  const { chatId, agent, events, archived, running } = input;
+  const { chatId, agent, events, running } = input;
   const i18n = useI18n();
   const { harnesses } = useHarnesses();
   const settings = useSettings();
   const chat = useChatValue(chatId, resumeFields);
-  if (archived || running) return null;
+  if (running) return null;
   return rateLimitNotice(i18n, agent, events, chooseApp, {
     applies: chat !== undefined && (settings.continue_after_limits || chat.continue_after_limits === true),
     keys: chat?.limit_resume_keys ?? [],

@@ -25,7 +25,8 @@ export function relayBusyBanner(
       icon: "clock",
     };
   const again = retryAction ?? (retry && retry.error === error ? () => take(retry) : null);
-  if (!banner || banner.retryable === false || !again) return banner;
+  // Where it has a way out of its own, such as a sign-in, the same try would fail anew.
+  if (!banner || banner.action || banner.retryable === false || !again) return banner;
   return {
     ...banner,
     action: { label: text("common.tryAgain"), track: "common.tryAgain", variant: "primary", onClick: again },

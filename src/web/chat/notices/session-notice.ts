@@ -88,15 +88,14 @@ export function useToolsNotice(
 interface SessionNoticeInput extends LeftOutContext {
   readonly chatId: string;
   readonly events: EventLog;
-  readonly archived: boolean;
 }
 
 /** What the coworker has to do without, or what became of the conversation's beginning. */
 export function useSessionNotice(input: SessionNoticeInput): BannerSpec | null {
-  const { chatId, events, status, archived } = input;
+  const { chatId, events, status } = input;
   const desktop = useUnsupportedDesktopNotice(events);
   const tools = useToolsNotice(chatId, events, status);
   const leftOut = useLeftOutNotice(chatId, input);
   const summary = useContextSummaryNotice(events, isAtWork(status?.state));
-  return archived ? null : (desktop ?? tools ?? leftOut ?? summary);
+  return desktop ?? tools ?? leftOut ?? summary;
 }

@@ -61,7 +61,8 @@ export interface OpenChat extends ChatScreenData, ChatViewState, ChatPlace {
 interface EngineMenuRequests {
   /** Rises each time that something else on the screen opens the menu. */
   readonly count: number;
-  readonly open: () => void;
+  /** Missing where the screen has no such menu. */
+  readonly open: (() => void) | undefined;
 }
 
 interface WantedFocus {
@@ -90,11 +91,17 @@ export function useOpenChat(): OpenChat {
   return open;
 }
 
-export function OpenChatProvider({ children, ...place }: ChatPlace & { readonly children: ReactNode }) {
-  return <OpenChatContext value={useOpened(place)}>{children}</OpenChatContext>;
+interface OpenChatProps extends ChatPlace {
+  /** The person can choose the chat's AI app and model on its screen. */
+  readonly hasEngineMenu: boolean;
+  readonly children: ReactNode;
 }
 
-function useOpened(place: ChatPlace): OpenChat {
+export function OpenChatProvider({ children, hasEngineMenu, ...place }: OpenChatProps) {
+  return <OpenChatContext value={useOpened(place, hasEngineMenu)}>{children}</OpenChatContext>;
+}
+
+function useOpened(place: ChatPlace, hasEngineMenu: boolean): OpenChat {
   const { chatId, at } = place;
   const data = useChatScreenData(chatId);
   const { chat, activeId, history } = data;
@@ -113,7 +120,7 @@ function useOpened(place: ChatPlace): OpenChat {
   const commands = useCommandRetry();
   const answers = usePermissionAnswers(activeId, commands.run, writing.resume);
   const limits = useChatLimits(chat);
-  const engineMenu = useEngineMenuRequests();
+  const engineMenu = useEngineMenuRequests(hasEngineMenu);
   const streamed = useLiveText(activeId, running);
   const decisions = useSessionDecisions(activeId);
   const { harness, events } = source;
@@ -158,9 +165,12 @@ function useOpened(place: ChatPlace): OpenChat {
   };
 }
 
-function useEngineMenuRequests(): EngineMenuRequests {
+function useEngineMenuRequests(hasMenu: boolean): EngineMenuRequests {
   const [count, setCount] = useState(0);
-  return useMemo(() => ({ count, open: () => setCount((before) => before + 1) }), [count]);
+  return useMemo(
+    () => ({ count, open: hasMenu ? () => setCount((before) => before + 1) : undefined }),
+    [count, hasMenu],
+  );
 }
 
 function useWriting(cameByLink: boolean, questionId: string | undefined): Writing {

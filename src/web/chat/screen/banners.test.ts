@@ -56,7 +56,7 @@ it.each([
   ],
   [
     "the way to send an unconfirmed message",
-    { failure: REFUSED, onRetry: again },
+    { failure: REFUSED, againAfter: () => again },
     null,
     "harness_error",
     true,

@@ -42,7 +42,7 @@ export function TrainingChat({ chatId, change = {}, ...frame }: TrainingChatProp
     [chatId, change],
   );
   return (
-    <OpenChatProvider chatId={chatId}>
+    <OpenChatProvider chatId={chatId} hasEngineMenu={false}>
       <OpenTeam>
         <ChangeChatParts {...frame} change={change} />
       </OpenTeam>
@@ -66,7 +66,7 @@ function ChangeChatParts({ change, ...frame }: ScreenFrame & { readonly change: 
       title={text("change.kind")}
       participants={<NamedAvatar name={agent} />}
       banner={banner}
-      notice={notice && delivery.resumer.notice(notice, text("common.tryAgain"))}
+      notice={notice}
       work={work}
       sent={writing.sent}
       draftId={draftId}

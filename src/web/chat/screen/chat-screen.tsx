@@ -1,7 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { openingAuthorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { memo, type ReactNode } from "react";
-import { useI18n } from "../../i18n/use-i18n";
 import { useLimitContext } from "../../limits/context";
 import { LimitProposalCard } from "../../limits/proposals/card";
 import { findChat } from "../../stores/records";
@@ -33,7 +32,7 @@ const SCHEDULE = <ChatScheduleStrip />;
 /** One chat with a coworker. Each part reads what it needs from the open chat. */
 export const ChatScreen = memo(function ChatScreen({ platform, narrow, ...place }: ScreenFrame & ChatPlace) {
   return (
-    <OpenChatProvider {...place}>
+    <OpenChatProvider {...place} hasEngineMenu>
       <OpenTeam>
         <ChatPanelProvider chatId={place.chatId}>
           <ChatParts platform={platform} narrow={narrow} />
@@ -53,8 +52,7 @@ export function OpenTeam({ children }: { readonly children: ReactNode }) {
 }
 
 function ChatParts(frame: ScreenFrame) {
-  const { text } = useI18n();
-  const { chatId, chat, source, model, delivery, draft, writing } = useOpenChat();
+  const { chatId, chat, source, model, draft, writing } = useOpenChat();
   const { banner, notice } = useChatBanners();
   useLimitContext(chatId);
   const work = useWorkingLine();
@@ -67,7 +65,7 @@ function ChatParts(frame: ScreenFrame) {
       {...(chat && !isTrainingChat(chat) && { renames: chatId })}
       strip={SCHEDULE}
       banner={banner}
-      notice={notice && delivery.resumer.notice(notice, text("common.tryAgain"))}
+      notice={notice}
       work={work}
       sent={writing.sent}
       draftId={draftId}
