@@ -3,19 +3,20 @@ import { z } from "zod";
 import { markReloadedFrom, showLoopGuard } from "../device/app-updated";
 import {
   type KeptDraftTexts,
+  keepTexts,
   onUnsavedDrafts,
-  restoreKeptDraftText,
   textsNotSavedYet,
   unsavedDraftTexts,
 } from "../stores/drafts";
-import { subscribeLoadedTables, tablesLoaded } from "../stores/loaded";
 
 // The page may be loaded anew at any time: for a newer build, by the person, after a crash. What stands unsent in the
 // composers is carried over.
 
 const KEPT_TEXT_KEY = "mivo.appUpdated.keptText";
 
-const KeptTextsSchema = z.array(z.tuple([z.string(), z.object({ text: z.string(), baseline: z.string() })]));
+const KeptTextsSchema = z.array(
+  z.tuple([z.string(), z.object({ text: z.string(), baseline: z.string().nullable() })]),
+);
 
 /** How long the Runtime has to take the drafts before they are kept here. */
 const SAVE_LIMIT_MS = 2000;
@@ -36,7 +37,7 @@ export async function reloadForUpdate(automatic: boolean): Promise<void> {
 async function keepUnsentTexts(): Promise<boolean> {
   try {
     const limit = new Promise((resolve) => setTimeout(resolve, SAVE_LIMIT_MS));
-    keepTexts(await unsavedDraftTexts(limit));
+    storeTexts(await unsavedDraftTexts(limit));
     return true;
   } catch (error) {
     reportHandledError(error, { site: "app_updated.save_drafts" });
@@ -44,7 +45,7 @@ async function keepUnsentTexts(): Promise<boolean> {
   }
 }
 
-function keepTexts(texts: KeptDraftTexts): void {
+function storeTexts(texts: KeptDraftTexts): void {
   if (texts.length > 0) sessionStorage.setItem(KEPT_TEXT_KEY, JSON.stringify(texts));
   else sessionStorage.removeItem(KEPT_TEXT_KEY);
 }
@@ -54,7 +55,7 @@ export function keepTextsOverReload(): void {
   let isFull = false;
   onUnsavedDrafts(() => {
     try {
-      keepTexts(textsNotSavedYet());
+      storeTexts(textsNotSavedYet());
       isFull = false;
     } catch (error) {
       // A text too long to be kept here is so with every further letter.
@@ -64,23 +65,11 @@ export function keepTextsOverReload(): void {
   });
 }
 
-function takeKeptTexts(): z.infer<typeof KeptTextsSchema> {
-  try {
-    const kept = sessionStorage.getItem(KEPT_TEXT_KEY);
-    sessionStorage.removeItem(KEPT_TEXT_KEY);
-    return kept === null ? [] : KeptTextsSchema.parse(JSON.parse(kept));
-  } catch {
-    return [];
-  }
-}
-
-/** Puts the kept texts back as soon as it is known what the Runtime has of them. */
+/** Gives the kept texts back to their drafts. They stay here as well until the Runtime has them. */
 export function restoreUnsentTexts(): void {
-  const texts = takeKeptTexts();
-  if (texts.length === 0) return;
-  const stopWaiting = subscribeLoadedTables(() => {
-    if (!tablesLoaded(["drafts"])) return;
-    stopWaiting();
-    for (const [id, text] of texts) restoreKeptDraftText(id, text);
-  });
+  try {
+    keepTexts(KeptTextsSchema.parse(JSON.parse(sessionStorage.getItem(KEPT_TEXT_KEY) ?? "[]")));
+  } catch {
+    sessionStorage.removeItem(KEPT_TEXT_KEY);
+  }
 }

@@ -70,6 +70,17 @@ const GAP = "\n\n";
 export const joinTexts = (text: string, added: string): string =>
   text === "" || added === "" ? text + added : `${text}${GAP}${added}`;
 
+/** What a composer says where a page was lost before its last words were saved, unless those were changed elsewhere since. */
+export function textWithKept(
+  stored: string,
+  kept: readonly { readonly text: string; readonly baseline: string | null }[],
+): string {
+  const own = kept.find(({ baseline }) => stored === "" || baseline === stored);
+  if (own) return own.text;
+  const unplaced = kept.find(({ baseline }) => baseline === null);
+  return unplaced && stored !== unplaced.text ? joinTexts(stored, unplaced.text) : stored;
+}
+
 /** What was joined to the text that went out; null where the whole does not begin with that any more. */
 export function textBehind(text: string, isSent: (part: string) => boolean): string | null {
   if (isSent(text.trim())) return "";

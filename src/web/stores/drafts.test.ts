@@ -9,7 +9,7 @@ import {
   type TestClient,
   type TestRuntime,
 } from "../../../platform/runtime/src/daemon/testing";
-import { draftAttachmentsFromUploads } from "./draft";
+import { draftAttachmentsFromUploads, textWithKept } from "./draft";
 import {
   appendToDraft,
   clearDraft,
@@ -17,8 +17,8 @@ import {
   currentDraft,
   draftBelongsTo,
   flushDraft,
+  keepTexts,
   reserveSendKey,
-  restoreKeptDraftText,
   setDraftAttachments,
   setDraftText,
   textsNotSavedYet,
@@ -248,28 +248,54 @@ it("drops the drafts of what is gone, and no others", async () => {
   expect(flushDraft(unsaved)).toBeUndefined();
 });
 
-it("restores a text over a reload unless the draft was changed elsewhere", () => {
-  const id = newChat();
-  const kept = { text: "Kept", baseline: "Ke" };
-  restoreKeptDraftText(id, kept);
-  expect(currentDraft(id).text).toBe("Kept");
-  setDraftText(id, "Newer");
-  restoreKeptDraftText(id, kept);
-  expect(currentDraft(id).text).toBe("Newer");
+it("takes along what is attached while a draft moves into its chat", async () => {
+  const [source, chat] = ["personal:ada", newChat()];
+  const folder = { kind: "folder", target: "/garden" } as const;
+  setDraftText(source, "Look here");
+  const moved = appendToDraft(source, chat.slice("chat:".length));
+  setDraftAttachments(source, [folder]);
+  await moved;
+  expect(currentDraft(chat)).toMatchObject({ text: "Look here", attachments: [folder] });
+  expect(currentDraft(source)).toMatchObject({ text: "", attachments: [] });
 });
 
-it("restores what was typed while an earlier text was on its way to the Runtime", async () => {
+it.each([
+  ["what was typed over the stored text", "Ke", [{ text: "Kept", baseline: "Ke" }], "Kept"],
+  ["what was never stored", "", [{ text: "Kept", baseline: "Ke" }], "Kept"],
+  ["what was changed elsewhere since", "Newer", [{ text: "Kept", baseline: "Ke" }], "Newer"],
+  [
+    "what was typed while an earlier text was on its way",
+    "Sent",
+    [
+      { text: "Next", baseline: "" },
+      { text: "Next", baseline: "Sent" },
+    ],
+    "Next",
+  ],
+  [
+    "both texts where nobody knew the other",
+    "Stored",
+    [{ text: "Typed", baseline: null }],
+    "Stored\n\nTyped",
+  ],
+])("shows %s after a reload", (_, stored, kept, text) => {
+  expect(textWithKept(stored, kept)).toBe(text);
+});
+
+it("loses no word to a second reload before it is known what is stored", async () => {
   const id = newChat();
-  setDraftText(id, "Sent");
-  const saved = flushDraft(id);
-  setDraftText(id, "Next");
-  await Promise.resolve();
-  const kept = textsNotSavedYet().filter(([draftId]) => draftId === id);
-  await saved;
-  // As after a reload: the page finds the text that arrived.
-  setDraftText(id, "Sent");
-  for (const [, text] of kept) restoreKeptDraftText(id, text);
-  expect(currentDraft(id).text).toBe("Next");
+  setDraftText(id, "Stored");
+  await flushDraft(id);
+  release();
+  release = startRecordTables(mia);
+  keepTexts([[id, { text: "Stored, and more", baseline: "Stored" }]]);
+  setDraftText(id, "Even more");
+  const whole = "Stored, and more\n\nEven more";
+  expect(textsNotSavedYet()).toContainEqual([id, { text: whole, baseline: "Stored" }]);
+  await isLoaded();
+  expect(currentDraft(id).text).toBe(whole);
+  await eventually(async () => expect(await storedText(id)).toBe(whole));
+  expect(textsNotSavedYet()).toEqual([]);
 });
 
 it("turns a sent message back into a draft", () => {

@@ -18,6 +18,8 @@ import {
   recordOfDraft,
   referencesOf,
   sameDraft,
+  textBehind,
+  textWithKept,
 } from "./draft";
 import { createKeyedStore } from "./keyed-store";
 import { onAppDataReset, onRecordGone } from "./lifecycle";
@@ -54,6 +56,8 @@ const writes = new Map<string, Promise<boolean>>();
 const writing = new Map<string, string>();
 /** Drafts edited before it was known what is stored of them. */
 const deferred = new Set<string>();
+/** What a page before this one had not saved yet; it waits here until it is known what is stored. */
+const kept = createKeyedStore<readonly KeptDraftText[]>();
 /** Words that could not be saved before their account was left; they wait here until it is back. */
 let leftBehind: { readonly owner: RecordOwner; readonly id: string; readonly draft: Draft }[] = [];
 const loadWaiters: ((isLoaded: boolean) => void)[] = [];
@@ -206,6 +210,7 @@ function onDraftsLoaded(flush: (id: string) => void): void {
   subscribeLoadedTables(() => {
     if (!tablesLoaded(["drafts"])) return;
     bringBackLeftDrafts();
+    bringBackKeptTexts();
     for (const id of [...deferred]) flush(id);
     releaseLoadWaiters(true);
   });
@@ -394,15 +399,21 @@ export async function appendToDraft(sourceId: string, chatId: string): Promise<v
   });
   // It stands in the one place before it goes from the other.
   await flushDraft(id);
-  if (currentDraft(sourceId).text === source.text) clearDraft(sourceId);
+  const left = currentDraft(sourceId);
+  if (sameDraft(left, source)) return clearDraft(sourceId);
+  const added = left.attachments.filter((item) => !source.attachments.includes(item));
+  const text = left.text === source.text ? "" : textBehind(left.text, (part) => part === source.text);
+  // What was written or attached meanwhile follows; words that were changed stay to be seen.
+  editDraft(sourceId, { ...EMPTY_DRAFT, text: text ?? left.text, attachments: added });
+  if (text !== null) await appendToDraft(sourceId, chatId);
 }
 
 // Over a reload
 
-interface KeptDraftText {
+export interface KeptDraftText {
   readonly text: string;
-  /** The stored text that it was typed over. */
-  readonly baseline: string;
+  /** The stored text that it was typed over; null where nobody knew yet what is stored. */
+  readonly baseline: string | null;
 }
 
 /** A draft stands here twice while a write of it runs: nobody can tell over which text the page will find it. */
@@ -418,17 +429,43 @@ export async function unsavedDraftTexts(deadline: Promise<unknown>): Promise<Kep
 }
 
 /** Hears of each word that is typed, and of each draft that was saved. */
-export const onUnsavedDrafts = edits.subscribe;
+export function onUnsavedDrafts(listener: () => void): () => void {
+  const stops = [edits.subscribe(listener), kept.subscribe(listener)];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
 
 export const textsNotSavedYet = (): KeptDraftTexts =>
-  [...edits.getSnapshot()].flatMap(([id, { text }]) =>
-    [...new Set([storedDraft(id).text, writing.get(id) ?? text])]
-      .filter((baseline) => baseline !== text)
-      .map((baseline) => [id, { text, baseline }] as const),
+  [...new Set([...kept.getSnapshot().keys(), ...edits.getSnapshot().keys()])].flatMap((id) =>
+    unsavedTexts(id).map((unsaved) => [id, unsaved] as const),
   );
 
-/** Brings a kept text back, unless the draft was changed elsewhere meanwhile. */
-export function restoreKeptDraftText(id: string, { text, baseline }: KeptDraftText): void {
-  const current = currentDraft(id).text;
-  if (current === "" || current === baseline) setDraftText(id, text);
+function unsavedTexts(id: string): readonly KeptDraftText[] {
+  const typed = edits.get(id)?.text ?? "";
+  const earlier = kept.get(id);
+  if (earlier) return earlier.map(({ text, baseline }) => ({ text: joinTexts(text, typed), baseline }));
+  if (deferred.has(id)) return typed === "" ? [] : [{ text: typed, baseline: null }];
+  return [...new Set([storedDraft(id).text, writing.get(id) ?? typed])]
+    .filter((baseline) => baseline !== typed)
+    .map((baseline) => ({ text: typed, baseline }));
+}
+
+/** Takes over what a page before this one had not saved yet. */
+export function keepTexts(texts: KeptDraftTexts): void {
+  for (const [id, text] of texts) kept.set(id, [...(kept.get(id) ?? []), text]);
+  if (tablesLoaded(["drafts"])) bringBackKeptTexts();
+}
+
+function bringBackKeptTexts(): void {
+  for (const [id, texts] of kept.getSnapshot()) {
+    const stored = storedDraft(id);
+    const text = textWithKept(stored.text, texts);
+    const draft = text === stored.text ? stored : { ...stored, text, mentions: [] };
+    const typed = edits.get(id);
+    deferred.delete(id);
+    kept.set(id, undefined);
+    edits.set(id, typed && !isEmptyDraft(typed) ? joinDrafts(draft, typed) : draft);
+    void flushDraft(id);
+  }
 }
