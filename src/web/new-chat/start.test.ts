@@ -197,6 +197,31 @@ it("goes on with the same chat after a stop", async () => {
   });
 });
 
+it("keeps a message that was taken back where it was written, also once the person has been elsewhere", async () => {
+  const screen = openScreen();
+  const sending = screen.write("say hello");
+  await screen.setsOut();
+  screen.stop();
+  screen.leave();
+  await sending;
+  const told = async () => {
+    const { events } = await callRuntime("events", { session_id: ownChats()[0]?.id });
+    return (events as SessionEvent[]).map(({ type }) => type);
+  };
+  await until(async () => expect(await told()).toEqual(["user_message", "interrupted"]));
+  const found = vi.fn();
+  const later = openScreen((planner) => ({
+    ...planner,
+    chatOf: (...args) => planner.chatOf(...args).finally(found),
+  }));
+  await until(() => expect(found).toHaveBeenCalled());
+  // The page asks the same right then.
+  await told();
+  expect(currentDraft(draftId()).text).toBe("say hello");
+  await later.send();
+  await expectOneChat("say hello");
+});
+
 it("leaves no chat behind of a start that was stopped for another message", async () => {
   const screen = openScreen();
   const stopped = screen.write("say hello");

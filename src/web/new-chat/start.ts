@@ -3,7 +3,8 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
-import { MESSAGE_TOO_LONG_REFUSAL } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { MESSAGE_TOO_LONG_REFUSAL, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { unbegunMessage } from "@mivo/shared/runtime/unbegun-message";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo, useState } from "react";
 import { messageWithMentions } from "../chat/composer/mentions";
@@ -34,6 +35,7 @@ import { onAppDataReset } from "../stores/lifecycle";
 import { createMessage } from "../stores/message";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, fitsRecordSize, subscribeChats } from "../stores/records";
+import { isPersonCancel } from "../stores/turn-ends";
 
 // A person's first message to a coworker becomes one chat, whatever happens on the way: the draft keeps the key that
 // names the message, and the Runtime starts no second session under it. Another message starts another chat.
@@ -49,7 +51,18 @@ export interface Start {
  * next one.
  */
 export const startsUnderway = createKeyedStore<Start>();
-onAppDataReset(startsUnderway.clear);
+/** The keys of messages that the person took back on their way: they stand in their drafts, whatever chat they began. */
+const takenBack = new Set<string>();
+onAppDataReset(() => {
+  startsUnderway.clear();
+  takenBack.clear();
+});
+
+/** The same, as the chat itself tells a page that knows nothing of it. */
+async function wasTakenBack(client: RuntimeCaller, chatId: string): Promise<boolean> {
+  const log = await client.call(sessionTools.events, { session_id: chatId });
+  return log.ok && unbegunMessage(log.data.events) !== null && log.data.events.some(isPersonCancel);
+}
 
 type NewChatStartState =
   | { readonly phase: "writing"; readonly failure: StartFailure | null }
@@ -183,6 +196,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
       return { ok: false, kind: "runtime", error: MESSAGE_TOO_LONG_REFUSAL };
     const key = await draft.reserveSendKey(message);
     if (key === null) return { ok: false, kind: "draft" };
+    takenBack.delete(key);
     await abandoner.settled();
     if (signal.aborted) return null;
 
@@ -270,17 +284,19 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     const { sendKey: key } = draft.read();
     if (!client || key === null || state.getSnapshot() !== WRITING || startsUnderway.get(draftId)) return;
     const chatId = await planner.chatOf(client, key);
-    earlier = chatId === null ? null : { key, chatId };
+    earlier = chatId === null || (await wasTakenBack(client, chatId)) ? null : { key, chatId };
     clearEarlier();
   }
   function clearEarlier(): void {
-    if (earlier && state.getSnapshot() === WRITING && findChat(earlier.chatId))
-      clearArrived(draftId, earlier.key);
+    if (!earlier || takenBack.has(earlier.key) || state.getSnapshot() !== WRITING) return;
+    if (findChat(earlier.chatId)) clearArrived(draftId, earlier.key);
   }
 
   function stop() {
     latest.abort();
     const current = state.getSnapshot();
+    const { sendKey } = draft.read();
+    if (current.phase === "starting" && !errand && sendKey !== null) takenBack.add(sendKey);
     if (current.phase === "starting") step({ type: "ended", start: current.start, failure: null });
   }
 

@@ -197,6 +197,22 @@ it.each(cases)("%s", (_name, steps, input, turns, queued = []) => {
   expect(outline(buildTranscript(inputOf(eventsOf(steps), input)))).toEqual({ turns, queued });
 });
 
+it.each([
+  [
+    "says that the person stopped a reply",
+    [said("Go", 1), stopped, said("Better", 2), text("Done")],
+    [true, undefined],
+  ],
+  [
+    "says nothing of a stop after which the message was carried out",
+    [said("Go", 1), stopped, text("Done")],
+    [undefined, undefined],
+  ],
+])("%s", (_, steps, expected) => {
+  const { turns } = buildTranscript(inputOf(eventsOf(steps), {}));
+  expect(turns.map((turn) => turn.stoppedByPerson)).toEqual(expected);
+});
+
 it("tells a call that the person's stop cut off from one that failed", () => {
   const failed = (id: string) => [call(id), result(id, "no", true)];
   const steps = [
