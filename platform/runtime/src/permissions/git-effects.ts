@@ -6,6 +6,7 @@ import { GIT_COMMANDS, type GitCommand } from "./git-commands";
 import { type GivenOption, readArguments, rolesOf } from "./options";
 import { pathFrom, realPath } from "./real-path";
 import { type Arguments, land, orOpen, type Place, spoil, touch } from "./shell-place";
+import { ANY, isKnown } from "./variables";
 
 /** Settings of a repository that name programs. */
 const PROGRAM_SETTINGS =
@@ -70,7 +71,7 @@ export function runGit(args: Arguments, place: Place): void {
   if (!isClear || !isPlain || (!command && operands.length > 0)) spoil(place);
   if (!command) return;
   for (const { name: option, value } of own)
-    if (option === "C" && value === null) spoil(place);
+    if (option === "C" && !isKnown(value ?? ANY)) spoil(place);
     else if (option === "C") place.folders = place.folders.map((folder) => pathFrom(folder, value ?? ""));
   if (name === "apply" || name === "am") runGitApply(rest, place);
   else runCommand(name ?? "", command, rest, place);

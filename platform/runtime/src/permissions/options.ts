@@ -41,7 +41,7 @@ export const rolesOf = (options: Options): Roles =>
 export interface GivenOption {
   readonly name: string;
   readonly role: Role;
-  /** Null where only the shell could tell. */
+  /** Null where only the shell could tell; it may also work out parts of a text. */
   readonly value: string | null;
 }
 
@@ -70,7 +70,8 @@ export function readArguments(args: Arguments, roles: Roles, leads = false): Rea
       if (role === "pairs") at += 1;
       if (glued === undefined && at >= args.length) isClear = false;
       isOpen ||= glued === undefined && args[at] === null;
-      given.push({ name, role, value: wordOf(glued ?? args[at++]) });
+      const text = glued ?? args[at++] ?? null;
+      given.push({ name, role, value: role === "texts" || role === "sends" ? text : wordOf(text) });
     }
   };
   while (at < args.length) {

@@ -192,7 +192,10 @@ function runNetwork(name: string, roles: Roles, args: Arguments, place: Place): 
     if (role !== "sends") continue;
     const [, file] = SENT.find(([names]) => names.test(option))?.[1].exec(value ?? "") ?? [];
     // Several files, or more behind the file's name.
-    if (value === null || /%output/.test(value)) spoil(place);
+    // What is worked out may be the name of a file there.
+    const isOpen =
+      orOpen(value) === null || (/^(?:F|form|data-urlencode)$/.test(option) && !isKnown(value ?? ""));
+    if (isOpen || /%output/.test(value ?? "")) spoil(place);
     if (file !== undefined) touch(place, "read", /[,;"]/.test(file) ? null : file);
   }
   const isLookup = name !== "curl" && name !== "wget";

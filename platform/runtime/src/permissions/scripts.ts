@@ -1,5 +1,6 @@
 import { readArguments, rolesOf } from "./options";
 import { type Arguments, type Place, spoil, touch } from "./shell-place";
+import { isKnown } from "./variables";
 
 // Programs that are given a script in a language of their own.
 
@@ -41,7 +42,7 @@ export function runSed(args: Arguments, place: Place): void {
   // On a Mac the ending of the copy is a word of its own.
   const own = scripts.length > 0 ? 0 : edits && operands[0] === "" ? 2 : 1;
   const isQuiet = [...scripts, ...operands.slice(0, own)].every(
-    (script) => script !== null && isQuietSed(script),
+    (script) => script !== null && isKnown(script) && isQuietSed(script),
   );
   if (!isClear || !isQuiet || isOpen) spoil(place);
   for (const path of operands.slice(own)) touch(place, edits ? "edit" : "read", path);
