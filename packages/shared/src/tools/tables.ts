@@ -154,8 +154,17 @@ export const CLAUDE_AI_PREFIX = "claude_ai_";
 /** The fields of a tool input that hold one path each. */
 export const FILE_PATH_KEYS = ["file_path", "path", "filePath", "notebook_path"] as const;
 
-/** All fields of a tool input that name files; the last two hold lists of paths. */
-export const FILE_INPUT_KEYS = [...FILE_PATH_KEYS, "files", "paths"] as const;
+/** All fields of a tool input that name files; two hold lists of paths. */
+export const FILE_INPUT_KEYS = [
+  ...FILE_PATH_KEYS,
+  "files",
+  "paths",
+  "filepath",
+  "absolute_path",
+  "dir_path",
+  "old_path",
+  "new_path",
+] as const;
 
 /** The fields of a tool input that may hold the line or the words to run. The first that is there counts. */
 export const COMMAND_INPUT_KEYS = ["command", "cmd", "script", "input"] as const;

@@ -31,10 +31,8 @@ type Read = (
 const textIn = (fields: Fields, ...names: readonly string[]): string | undefined =>
   names.map((name) => fields[name]).find((value) => typeof value === "string");
 
-const PATH_FIELDS = [...FILE_INPUT_KEYS, "filepath", "absolute_path", "dir_path", "old_path", "new_path"];
-
 const pathsIn = (fields: Fields): readonly string[] =>
-  PATH_FIELDS.flatMap((name) => fields[name]).filter((path) => typeof path === "string");
+  FILE_INPUT_KEYS.flatMap((name) => fields[name]).filter((path) => typeof path === "string");
 
 /** Does the same to each path that the input names, or to the folder where it names none. */
 const onPaths =

@@ -70,6 +70,16 @@ describe("a request to write", () => {
     });
   });
 
+  it.each([
+    { file_path: "a.md", content: "Hi", new_string: "rm a" },
+    { file_path: "a.md", edits: [{ new_string: "rm a" }] },
+  ])("shows all of %j, where nobody can tell what counts", (input) => {
+    const { preview } = ask("claude", "Write", input) as { readonly preview: unknown };
+    expect(preview).toMatchObject({ type: "fields" });
+    expect(JSON.stringify(preview)).toContain("rm a");
+    expect(ask("claude", "Edit", { file_path: "a.md", absolute_path: "/etc/hosts" })).toEqual(count);
+  });
+
   const frontMatter = "---\nname: Notes\ntags:\n- a\n  more\n---\n\n# Notes";
   it.each([
     ["notes.md", frontMatter, "# Notes", true],

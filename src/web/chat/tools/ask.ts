@@ -2,6 +2,7 @@ import { computerActivity, humanizeToolName, mcpActivity, toolKind } from "@mivo
 import { readToolInputFields, type ToolInputFields } from "@mivo/shared/tools/input";
 import {
   type ComputerAction,
+  FILE_INPUT_KEYS,
   FOLDER_SETTINGS_TOOL,
   type McpAction,
   type McpItem,
@@ -189,6 +190,22 @@ function filesPreview(toolInput: ToolInputFields): AskPreview {
   return { type: "command", text: withHiddenShown(files.join("\n\n")), cut: toolInput.cut, whole: false };
 }
 
+/** The ways in which an input may say what is written. */
+const WRITTEN_FIELDS = [
+  ["old_string", "new_string"],
+  ["oldString", "newString"],
+  ["content"],
+  ["new_source"],
+] as const;
+const EDIT_FIELDS: ReadonlySet<string> = new Set([
+  ...FILE_INPUT_KEYS,
+  ...WRITTEN_FIELDS.flat(),
+  "cell_id",
+  "cell_type",
+  "edit_mode",
+  "description",
+]);
+
 export function describeFileEdit(
   tool: string,
   toolInput: ToolInputFields,
@@ -198,6 +215,13 @@ export function describeFileEdit(
   const [path, ...others] = toolInputPaths(tool, input);
   if (path === undefined || others.length > 0) return COUNT;
   const target = filePlace(path, folder);
+  const ways = WRITTEN_FIELDS.filter((names) => firstTextField(toolInput, ...names) !== null);
+  const isKnown = toolInput.fields.every(
+    ([name, value]) => EDIT_FIELDS.has(name) || (value.kind === "other" && !/^[[{]/.test(value.text)),
+  );
+  // Nobody can tell what an AI app makes of several.
+  if (ways.length > 1 || !isKnown)
+    return { type: "changeFile", ...target, preview: fieldsPreview(toolInput) };
   const removed = firstTextField(toolInput, "old_string", "oldString");
   const added = firstTextField(toolInput, "new_string", "newString");
   if (removed !== null || added !== null) {

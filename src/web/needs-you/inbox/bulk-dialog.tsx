@@ -1,3 +1,4 @@
+import { withAllHiddenShown } from "@mivo/shared/values/hidden-characters";
 import { useState } from "react";
 import { AskPreviewBox } from "../../chat/wording/ask-text";
 import { PermissionLimitNote } from "../../chat/wording/permission-texts";
@@ -105,13 +106,15 @@ function BulkLine({ row, i18n, children }: BulkLineProps) {
   const approval = asked?.type === "request" ? asked : null;
   // Nobody should say yes to what they cannot see.
   const preview = approval && approval.ask.type !== "count" && approval.ask.preview;
+  const counted = approval?.ask.type === "count" ? withAllHiddenShown(approval.facts.items).join(", ") : "";
   return (
     <li className="flex flex-col gap-space-4 px-space-12 py-space-8">
       <span className="wrap-anywhere">
         {rowTitle(row, i18n)}
         {approval?.askFirst && ` ${text("needsYou.group.askFirst")}`}
       </span>
-      {preview && <AskPreviewBox preview={preview} text={text} />}
+      {preview && <AskPreviewBox preview={withAllHiddenShown(preview)} text={text} />}
+      {counted !== "" && <span className="wrap-anywhere text-secondary">{counted}</span>}
       {approval && <PermissionLimitNote asked={approval} agent={approval.agent} text={text} />}
       {children !== null && <span className="text-secondary">{children}</span>}
     </li>
