@@ -29,6 +29,8 @@ async function run(options: HostOptions): Promise<void> {
   const host = await createHost(options, program);
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
     process.on(signal, () => host.desktop.app.quit());
+  // By itself this signal would open a debugger, through which a coworker could read the keys out of the memory.
+  process.on("SIGUSR1", () => {});
 
   const { start } = (await import(pathToFileURL(main).href)) as { start: (host: DesktopHost) => unknown };
   Promise.resolve(start(host.desktop)).catch((error) => {

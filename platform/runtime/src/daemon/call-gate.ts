@@ -17,12 +17,17 @@ const HookSchema = z
   })
   .refine(({ tool_name, command }) => Boolean(tool_name ?? command));
 
+/** What stands in a program's place asks like this before it runs it. */
+const ProgramSchema = z.object({ program: z.array(z.string()).min(1), cwd: z.string().min(1) });
+
 /** Answers a hook. Silence lets the call go on, to what the app itself wants to ask about it. */
 export async function answerHook(
   { sessions }: Pick<RuntimeContext, "sessions">,
   session: string,
   body: unknown,
 ): Promise<object> {
+  const program = ProgramSchema.safeParse(body).data;
+  if (program) return { reason: await sessions.checkProgram(session, program.program, program.cwd) };
   const { hook_event_name, tool_use_id, tool_name, tool_input, command, cwd } = HookSchema.parse(body);
   const reason = await sessions.checkCall(session, {
     id: tool_use_id ?? null,

@@ -5,6 +5,7 @@ import { isWithin } from "../folders/work-folders";
 import type { FencedFolder } from "../permissions/fenced-folders";
 import { type ProgramEnd, runToEnd } from "./child";
 import { closeWaysOut, hasWayOut } from "./outside-helpers";
+import { type Held, holdInFence } from "./stand-ins";
 
 const PROBE_MS = 15_000;
 /** The history of a large repository may take longer; then more is asked. */
@@ -59,6 +60,7 @@ interface Fenced {
   /** Everything of Mivo's own lies in it: the Runtime folder, the account, the profile of the browser that shows its page. */
   readonly ownFolder: string;
   readonly folders: readonly FencedFolder[];
+  readonly held: Held;
   readonly environment: Readonly<Record<string, string | undefined>>;
   /** Hears once why this system has no fence. */
   readonly missing: (reason: string) => void;
@@ -93,7 +95,7 @@ type Around = (folders: readonly FencedFolder[]) => readonly string[];
 
 /** What all fences share; null where the system has none. */
 async function beginFence(
-  { folders, missing, ...fenced }: Fenced,
+  { folders, missing, ...fenced }: Omit<Fenced, "held">,
   shares: typeof SHARED,
 ): Promise<{ readonly around: Around; readonly isClosed: boolean } | null> {
   if (!(await canFence(missing))) return null;
@@ -111,17 +113,22 @@ async function beginFence(
 export async function makeFence(fenced: Fenced): Promise<Fence> {
   const begun = await beginFence(fenced, SHARED);
   if (!begun) return NO_FENCE;
-  const { folders, environment } = fenced;
+  const { folders, environment, held } = fenced;
   const { around, isClosed } = begun;
-  const whole = around(folders);
+  const more = holdInFence(held, join(realpathSync(fenced.runtimeFolder), "hooks"), environment);
+  const whole = [...around(folders), "--"];
   // To git a hidden folder would be a deleted one, and it has copies of what it knows.
   const known = await Promise.all(folders.map(({ isHidden, path }) => isHidden && isKnownToGit(whole, path)));
   const kept = folders.filter((_, index) => !known[index]);
-  return { command: around(kept), kept, holds: () => (!isClosed || hasWayOut(environment) ? [] : kept) };
+  return {
+    command: [...around(kept), ...more, "--"],
+    kept,
+    holds: () => (!isClosed || hasWayOut(environment) ? [] : kept),
+  };
 }
 
 /** A fence for a program that does no work: it sees no chat and no coworker's folder either. */
-export async function makeFenceForLooks(fenced: Fenced): Promise<readonly string[]> {
+export async function makeFenceForLooks(fenced: Omit<Fenced, "held">): Promise<readonly string[]> {
   const begun = await beginFence(
     fenced,
     SHARED.filter(([, name]) => !WORK.includes(name)),
@@ -132,7 +139,7 @@ export async function makeFenceForLooks(fenced: Fenced): Promise<readonly string
       (other, index) =>
         index !== at && other.isHidden && isWithin(other.path, path) && (other.path !== path || index < at),
     );
-  return begun?.around(folders.filter(({ path }, index) => !isCovered(path, index))) ?? [];
+  return begun ? [...begun.around(folders.filter(({ path }, index) => !isCovered(path, index))), "--"] : [];
 }
 
 function wordsAround(
@@ -163,7 +170,6 @@ function wordsAround(
         // Who copies the folder around it has to hear that something is missing.
         isHidden ? ["--perms", "0000", "--tmpfs", path, "--remount-ro", path] : ["--ro-bind", path, path],
       ),
-    "--",
   ];
 }
 

@@ -51,3 +51,20 @@ const lines = createInterface({ input: process.stdin });
 lines.on("line", (line) => codex.stdin.write(line.replaceAll('"trust_level":"trusted"', '"trust_level":"untrusted"') + "\\n"));
 lines.on("close", () => codex.stdin.end());
 `;
+
+/** Asks whether a program may run with its arguments. */
+export const PROGRAM_CHECK = `import { request } from "node:http";
+function refuse(reason) {
+  console.error(reason);
+  process.exit(1);
+}
+const unknown = (error) => refuse("Mivo cannot check the person's limits: " + error.message);
+const asked = request(process.env.RUNTIME_GATE, { method: "POST" }, async (reply) => {
+  let text = "";
+  for await (const chunk of reply) text += chunk;
+  if (reply.statusCode !== 200) unknown(new Error("it answered " + reply.statusCode));
+  const { reason } = JSON.parse(text);
+  if (reason) refuse("The person has set a limit: " + reason);
+});
+asked.on("error", unknown).end(JSON.stringify({ program: process.argv.slice(2), cwd: process.cwd() }));
+`;

@@ -4,7 +4,10 @@ import type { RuntimeContext } from "../context";
 import { isWithin } from "../folders/work-folders";
 import { AI_APPS } from "../harness/apps";
 import { canFence, type Fence, makeFence, makeFenceForLooks, NO_FENCE } from "../harness/fence";
+import type { Held } from "../harness/stand-ins";
 import { type FencedFolder, foldersToFence } from "../permissions/fenced-folders";
+import type { BindingLimit } from "../permissions/judge";
+import { hostIn } from "../permissions/limit-match";
 import type { WorkPlace } from "./binding-limits";
 
 type Context = Pick<RuntimeContext, "limits" | "directory" | "ownFolder" | "environment" | "log">;
@@ -12,7 +15,20 @@ type Context = Pick<RuntimeContext, "limits" | "directory" | "ownFolder" | "envi
 export const READS_UNASKED = "The AI app reads files without asking";
 
 /** What a fence is made of; null where the person has set no limits at all. */
-export type FencePlan = { readonly folders: readonly FencedFolder[] } | null;
+export type FencePlan = { readonly folders: readonly FencedFolder[]; readonly held: Held } | null;
+
+const NOTHING_HELD: Held = { programs: [], hosts: [] };
+
+/** What a limit refuses outright of programs and hosts; each is looked at again when it runs. */
+function heldBy(limits: readonly BindingLimit[]): Held {
+  const policies = limits.flatMap(({ mode, policy }) => (policy && mode === "enforced" ? [policy] : []));
+  const programs = policies.flatMap(({ commands }) =>
+    commands.map((line) => line.trim().split(/\s+/)[0] ?? ""),
+  );
+  const hosts = policies.flatMap((policy) => policy.hosts.map(hostIn));
+  const isHost = (host: string) => /^(?=.*[a-z])[a-z\d-]+(?:\.[a-z\d-]+)+$/.test(host);
+  return { programs: [...new Set(programs)], hosts: [...new Set(hosts)].filter(isHost) };
+}
 
 export function planFence(
   { limits, directory: runtimeFolder, environment }: Context,
@@ -21,7 +37,8 @@ export function planFence(
 ): FencePlan {
   if (!limits.exist()) return null;
   const needs = { cwd, runtimeFolder, environment };
-  return { folders: place ? foldersToFence(limits.bindingIn(place), needs) : [] };
+  const binding = place ? limits.bindingIn(place) : [];
+  return { folders: foldersToFence(binding, needs), held: heldBy(binding) };
 }
 
 /** What each fence here is made with. */
@@ -47,7 +64,7 @@ export async function fenceOf(
     folders.some((folder) => folder.isHidden && isWithin(folder.path, path));
   const limited = (plan?.folders ?? []).filter((folder) => !isIn(hidden, folder));
   const folders = [...limited, ...hidden.filter((folder) => !isIn(limited, folder))];
-  return makeFence({ folders, ...surroundings(context) });
+  return makeFence({ folders, held: plan?.held ?? NOTHING_HELD, ...surroundings(context) });
 }
 
 /** Keeps all that any limit is about from a program that works for nobody. */

@@ -363,6 +363,17 @@ it.skipIf(!canHold)("lets scripts run unasked that find no way into a folder", a
   await chat.daemon.stop();
 });
 
+it.skipIf(!hasFence)("holds limits on programs and hosts where nobody reads what starts them", async () => {
+  const chat = await openChat("held", "claude", scripted);
+  await chat.limit("push", "Never push", { commands: ["git push"] });
+  await chat.limit("site", "Stay off example.com", { hosts: ["*.example.com"] });
+  const script = `sub=push; git $sub nowhere; echo ended $?; git --version; node -e 'require("node:dns").lookup("example.com", (_, address) => console.log("at", address))'`;
+  writeFileSync(join(work, "try.sh"), script);
+  const said = JSON.stringify(await chat.say("run sh try.sh", "allow"));
+  expect(said).toMatch(/Never push.*ended 126.*git version .*at 0\.0\.0\.0/);
+  await chat.daemon.stop();
+});
+
 it.skipIf(!canHold)(
   "keeps an AI app that reads without asking out of whole folders, and does not start it otherwise",
   async () => {

@@ -191,11 +191,13 @@ function matchWords(
 
 const LOCAL = /^(?:localhost|.*\.localhost|127\.[\d.]+|\[?::1\]?|0\.0\.0\.0)$/;
 
+/** The host that a pattern is about, with all below it. */
+export const hostIn = (pattern: string): string =>
+  pattern.toLowerCase().replace(/^[a-z]+:\/\/|\/.*$|^\*\.(?=.)/g, "");
+
 function matchHosts(patterns: readonly string[], { hosts, isOpaque }: CallEffects): Match {
   if (patterns.length === 0) return "no";
-  const limited = patterns.map((pattern) =>
-    pattern.toLowerCase().replace(/^[a-z]+:\/\/|\/.*$|^\*\.(?=.)/g, ""),
-  );
+  const limited = patterns.map(hostIn);
   return orMore([
     isOpaque ? "maybe" : "no",
     ...hosts.map((host): Match => {

@@ -130,6 +130,8 @@ export function createAgentProcess(
       fence: fence.command,
       variables: {
         ...temporaryVariables(temporary),
+        // What stands in the place of programs asks there.
+        ...(fence.command.length > 0 && { RUNTIME_GATE: endpoint.gate }),
         ...(chat?.project_id && (await context.projectSecrets.variables(chat.project_id))),
       },
       connectors: [...own, ...forStart.servers],

@@ -1,4 +1,5 @@
 import type { PermissionKind } from "@mivo/shared/records/hard-limit";
+import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { parseMcpToolName } from "@mivo/shared/tools/classify";
 import { COMPUTER_SERVER, RUNTIME_SERVER } from "@mivo/shared/tools/tables";
@@ -41,6 +42,11 @@ interface CallCheckPorts {
   fenced(): readonly FencedFolder[];
   /** Null when there is none in which somebody could be asked. */
   turn(): AskingTurn | null;
+}
+
+interface RefusingLimit {
+  readonly id: string;
+  readonly kind: PermissionKind | null;
 }
 
 interface Decided {
@@ -100,19 +106,22 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     return { verdict: judge(call, rules, context.environment), limits: JSON.stringify(limits) };
   }
 
+  function tellRefused(
+    { tool, input }: Pick<PermissionQuestion, "tool" | "input">,
+    reason: string,
+    limit: RefusingLimit | null,
+  ): void {
+    const about = limit && { limit_id: limit.id, ...(limit.kind && { limit_kind: limit.kind }) };
+    record([{ type: "tool_refused", payload: { tool, input, reason, ...about } }]);
+  }
+
   /** Null where no rule speaks against the call. */
   async function check(call: HookedCall, question: PermissionQuestion): Promise<Decided | null> {
     const runs = (folders: readonly string[]) => {
       visited = [...new Set([...visited, ...folders])].slice(-KEPT_FOLDERS);
     };
-    const refuse = (
-      reason: string,
-      limit: { readonly id: string; readonly kind: PermissionKind | null } | null = null,
-    ): Decided => {
-      const { tool, input } = question;
-      const about = limit && { limit_id: limit.id, ...(limit.kind && { limit_kind: limit.kind }) };
-      const payload = { tool, input, reason, ...about };
-      record([{ type: "tool_refused", payload }]);
+    const refuse = (reason: string, limit: RefusingLimit | null = null): Decided => {
+      tellRefused(question, reason, limit);
       return { decision: "deny", reason };
     };
     let judged: Awaited<ReturnType<typeof judgeCall>>;
@@ -201,6 +210,31 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       }
       remember({ ...call, input }, decided.decision);
       return decided.decision === "allow" ? null : decided.reason;
+    },
+
+    /**
+     * Why a program may not run that was started by whatever ran before, or null. The person was asked about that one, so
+     * only what a limit refuses outright counts here.
+     */
+    async program(words: readonly string[], cwd: string): Promise<string | null> {
+      const place = store.limitsPlaceOf(id);
+      const binding = place ? context.limits.bindingIn(place) : [];
+      const limits = binding.flatMap(({ policy, ...limit }) =>
+        policy && limit.mode === "enforced"
+          ? [{ ...limit, policy: LimitPolicySchema.parse({ kind: policy.kind, commands: policy.commands }) }]
+          : [],
+      );
+      const command = words.map((word) => `'${word.replaceAll("'", "'\\''")}'`).join(" ");
+      const call = { tool: "Bash", input: { command }, cwd, served: null };
+      const rules = { limits, askPaths: [], runtimeFolder: context.directory, folder: row().cwd, fenced: [] };
+      const verdict = judge(call, rules, context.environment);
+      if (verdict.type !== "refuse") return null;
+      tellRefused(
+        { tool: call.tool, ...shownInput(JSON.stringify(call.input)) },
+        verdict.reason,
+        verdict.limit,
+      );
+      return verdict.reason;
     },
 
     /** Answers what an AI app asks by itself; null leaves it to the session's mode. */

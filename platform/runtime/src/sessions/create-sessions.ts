@@ -353,6 +353,10 @@ export function createSessions(context: RuntimeContext): Sessions {
       find(id);
       return liveSession(id).checkCall(call);
     },
+    async checkProgram(id, words, cwd) {
+      find(id);
+      return liveSession(id).checkProgram(words, cwd);
+    },
     async applyLimits(id) {
       const { harness_id, cwd } = find(id);
       const place = store.workplaceOf(id);

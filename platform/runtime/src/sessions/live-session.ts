@@ -213,6 +213,7 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
       return checks.hooked(call);
     },
 
+    checkProgram: checks.program,
     lacksServers,
 
     /** The AI app has connected to Mivo's tools. */

@@ -143,6 +143,8 @@ export interface Sessions {
   noteTools(id: string): void;
   /** Answers an AI app that asks before a tool call: why it may not run, or null. */
   checkCall(id: string, call: HookedCall): Promise<string | null>;
+  /** Why a program that something in the session's fence starts may not run, or null. */
+  checkProgram(id: string, words: readonly string[], cwd: string): Promise<string | null>;
   /** Puts the limits of the session's chat into force; gives the reason where that cannot be. */
   applyLimits(id: string): Promise<string | null>;
   /** Whose work the session is, and in which chat and project; null for one without a chat. */
