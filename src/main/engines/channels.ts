@@ -161,8 +161,6 @@ export function registerEngineChannels(
     handle(message, { page }) {
       if ("code" in message) return submitCode(page, message);
       if ("action" in message) return control(page, message);
-      if (message.id === "cursor" && message.operation_id !== undefined)
-        return refuse(new Error("Cursor's sign-in has no operation id"));
       return logIn(page, message);
     },
   });

@@ -9,7 +9,7 @@ import { useDisabledModels, useModelCatalogues } from "../stores/models";
 import { useSettings } from "../stores/records";
 import { useStartOnce } from "../stores/start-once";
 import { useEngineInstallFinish } from "./actions/operations";
-import { runEngineAction } from "./actions/run-action";
+import { type SignInOffer, signInOffer } from "./actions/run-action";
 import { refreshHarnesses } from "./apps/harness-refresher";
 import { aiAppName } from "./apps/names";
 import { type EngineLimit, limitNoticeFromHarnesses } from "./apps/rate-limits";
@@ -197,10 +197,9 @@ export function useHasOtherApp(engine: string): boolean {
   return useMemo(() => automaticCandidates(facts).some((id) => id !== engine), [facts, engine]);
 }
 
-interface EngineLogin {
+export interface EngineLogin extends SignInOffer {
   readonly name: string;
   readonly busy: boolean;
-  readonly logIn: () => void;
 }
 
 export interface EngineEligibility extends Omit<EngineVerdict, "signedOut"> {
@@ -209,8 +208,7 @@ export interface EngineEligibility extends Omit<EngineVerdict, "signedOut"> {
   /** What there is to choose from. */
   readonly groups: readonly EngineGroup[];
   /** Signs in to the chosen AI app, where that is missing. */
-  readonly login: (() => void) | null;
-  readonly loggingIn: boolean;
+  readonly login: EngineLogin | null;
   /** Where Mivo chooses: the AI apps whose sign-in is missing. */
   readonly automaticLogins: readonly EngineLogin[];
   /** The chosen AI app is starting, and does not know its models before that. */
@@ -219,11 +217,6 @@ export interface EngineEligibility extends Omit<EngineVerdict, "signedOut"> {
   readonly reloading: boolean;
   readonly retryLoad: () => void;
 }
-
-const logInTo = (id: string) => {
-  const engine = EngineIdSchema.safeParse(id).data;
-  return engine ? () => void runEngineAction(engine, "logIn") : null;
-};
 
 /** Follows whether work can begin with this AI app, and what the person can do about it. */
 export function useEngineEligibility(engine: string, forChat = false): EngineEligibility {
@@ -236,7 +229,12 @@ export function useEngineEligibility(engine: string, forChat = false): EngineEli
     const { signedOut, ...rest } = engineVerdict(facts, engine, forChat);
     return { rest, signedOut, groups: engineGroups(facts, engine, forChat) };
   }, [facts, engine, forChat]);
-  const isBusy = (id: string) => actions.get(id)?.state === "loggingIn";
+  const loginOf = (id: string): EngineLogin | null => {
+    const app = EngineIdSchema.safeParse(id).data;
+    return app
+      ? { ...signInOffer(app), name: aiAppName(id), busy: actions.get(id)?.state === "loggingIn" }
+      : null;
+  };
   const isSignedOut = facts.harnesses.some(
     ({ id, routing_reason }) => id === engine && routing_reason === "not_logged_in",
   );
@@ -244,12 +242,8 @@ export function useEngineEligibility(engine: string, forChat = false): EngineEli
     ...verdict.rest,
     groups: verdict.groups,
     forChat,
-    login: isSignedOut ? logInTo(engine) : null,
-    loggingIn: isBusy(engine),
-    automaticLogins: verdict.signedOut.flatMap((id) => {
-      const logIn = logInTo(id);
-      return logIn ? [{ name: aiAppName(id), busy: isBusy(id), logIn }] : [];
-    }),
+    login: isSignedOut ? loginOf(engine) : null,
+    automaticLogins: verdict.signedOut.flatMap((id) => loginOf(id) ?? []),
     warming,
     loadFailed: failed,
     reloading: retrying,

@@ -28,7 +28,6 @@ const READY: EngineEligibility = {
     { id: "codex", outOfQuota: true, models: MODELS, defaultModel: "big" },
   ],
   login: null,
-  loggingIn: false,
   automaticLogins: [],
   warming: false,
   loadFailed: false,
@@ -38,17 +37,13 @@ const READY: EngineEligibility = {
 
 const CHIPS: readonly Partial<EngineEligibility>[] = [{}, { loadFailed: true }, { warming: true }];
 
+const loginTo = (name: string) =>
+  ({ name, busy: false, label: "engines.signedOut.signIn", start: nothing }) as const;
 const loggedOut = { reason: "newChat.ineligible.loggedOut" } as const;
 const BLOCKED: readonly (readonly [engine: string, Partial<EngineEligibility>])[] = [
-  ["claude", { ...loggedOut, login: nothing }],
-  ["claude", { ...loggedOut, login: nothing, loggingIn: true }],
-  [
-    "",
-    {
-      ...loggedOut,
-      automaticLogins: ["Claude", "ChatGPT"].map((name) => ({ name, busy: false, logIn: nothing })),
-    },
-  ],
+  ["claude", { ...loggedOut, login: loginTo("Claude") }],
+  ["claude", { ...loggedOut, login: { ...loginTo("Claude"), busy: true } }],
+  ["", { ...loggedOut, automaticLogins: [loginTo("Claude"), loginTo("ChatGPT")] }],
   ["", { reason: "newChat.ineligible.selectionPending" }],
   ["", { reason: "newChat.ineligible.disabled" }],
   ["vibe", { reason: "newChat.ineligible.unhealthy" }],

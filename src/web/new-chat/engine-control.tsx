@@ -1,11 +1,10 @@
 import type { StartFailure } from "../coworkers/start-result";
 import { AdvancedEngineSettings } from "../engines/advanced-settings";
-import { aiAppName } from "../engines/apps/names";
 import { NewChatEngineChip } from "../engines/chip-new-chat";
 import { useI18n } from "../i18n/use-i18n";
 import { MenuItems, MenuNote, MenuSeparator } from "../ui/menu-items";
 import type { NewChatEngine } from "./engine-choice";
-import { withEngineSetup } from "./not-ready";
+import { logInLabel, withEngineSetup } from "./not-ready";
 
 interface NewChatEngineControlProps {
   readonly choice: NewChatEngine;
@@ -60,12 +59,12 @@ export function NewChatEngineControl(props: NewChatEngineControlProps) {
                 <MenuItems
                   items={[
                     {
-                      label: text("newChat.ineligible.logIn", { engine: aiAppName(engine) }),
+                      label: logInLabel(text, logIn),
                       track: "newChat.ineligible.logIn",
                       icon: "key",
                       compact: true,
-                      disabled: engines.loggingIn,
-                      onSelect: logIn,
+                      disabled: logIn.busy,
+                      onSelect: logIn.start,
                     },
                   ]}
                   onSelected={close}

@@ -6,16 +6,16 @@ import { getI18n } from "../i18n/use-i18n";
 import { notReadyBanner } from "./not-ready";
 
 testPage();
-const logIn = () => {};
-const loggedOut = { reason: "newChat.ineligible.loggedOut", login: logIn } as const;
-const waiting = (...names: readonly string[]) => names.map((name) => ({ name, busy: false, logIn }));
+const start = () => {};
+const loginTo = (name: string) => ({ name, busy: false, label: "engines.signedOut.signIn", start }) as const;
+const loggedOut = { reason: "newChat.ineligible.loggedOut", login: loginTo("Claude") } as const;
 
 it.each<[string, string, Partial<EngineEligibility>, string, readonly string[]]>([
   ["a missing sign-in", "claude", loggedOut, "Ana works through Claude, but", ["Log in to Claude"]],
   [
     "several, where Mivo chooses",
     "",
-    { ...loggedOut, login: null, automaticLogins: waiting("Claude", "ChatGPT") },
+    { ...loggedOut, login: null, automaticLogins: [loginTo("Claude"), loginTo("ChatGPT")] },
     "Sign-in required for Claude and ChatGPT",
     ["Log in to Claude", "Log in to ChatGPT"],
   ],
@@ -41,15 +41,14 @@ it.each<[string, string, Partial<EngineEligibility>, string, readonly string[]]>
     startEngine: "",
     alternatives: [],
     login: null,
-    loggingIn: false,
     automaticLogins: [],
     warming: false,
     loadFailed: false,
     reloading: false,
-    retryLoad: logIn,
+    retryLoad: start,
     ...blocked,
   };
-  const context = { agent: "Ana", engine, isReadOnly: false, onOpenPicker: logIn, onCheckQuota: logIn };
+  const context = { agent: "Ana", engine, isReadOnly: false, onOpenPicker: start, onCheckQuota: start };
   const banner = notReadyBanner(getI18n(), engines, context);
   const actions = [banner?.action, banner?.extra, ...(banner?.alternatives ?? [])];
   expect(banner?.title).toContain(title);

@@ -1,7 +1,7 @@
 import { featureOff } from "../device/bridge";
 import { aiAppName } from "../engines/apps/names";
 import { quotaNotice } from "../engines/apps/quota-notice";
-import type { EngineEligibility } from "../engines/eligibility";
+import type { EngineEligibility, EngineLogin } from "../engines/eligibility";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { I18n } from "../i18n/use-i18n";
 import { navigate } from "../router/router";
@@ -55,7 +55,7 @@ export function notReadyBanner(
     key = "newChat.ineligible.title",
     detail,
   } = notReadyTexts(i18n, reason, engines, agent, engine);
-  const [action, ...others] = logInActions(text, engines, engine);
+  const [action, ...others] = logInActions(text, engines);
   const openEngines = action ? null : openEnginesAction(reason, isReadOnly);
   return {
     tone: "neutral",
@@ -85,7 +85,7 @@ interface NotReadyTexts {
 function notReadyTexts(
   { text, formatList }: I18n,
   reason: MessageKey,
-  { login, loggingIn, automaticLogins }: EngineEligibility,
+  { login, automaticLogins }: EngineEligibility,
   agent: string,
   engine: string,
 ): NotReadyTexts {
@@ -101,22 +101,27 @@ function notReadyTexts(
   const app = aiAppName(engine);
   if (!login) return { title: app, detail: text(reason) };
   const title = text("newChat.ineligible.title", { agent, engine: app });
-  if (loggingIn) return { title, detail: text("setup.chooseEngines.state.waitingForLogin") };
+  if (login.busy) return { title, detail: text("setup.chooseEngines.state.waitingForLogin") };
   return { title, detail: withEngineSetup(text("newChat.ineligible.body")) };
 }
 
+/** Says which app it is about, where Mivo can do more than to look. */
+export const logInLabel = (
+  text: I18n["text"],
+  { name, label }: Pick<EngineLogin, "name" | "label">,
+): string =>
+  label === "engines.signedOut.signIn" ? text("newChat.ineligible.logIn", { engine: name }) : text(label);
+
 function logInActions(
   text: I18n["text"],
-  { login, loggingIn, automaticLogins }: EngineEligibility,
-  engine: string,
+  { login, automaticLogins }: EngineEligibility,
 ): readonly BannerAction[] {
-  const own = login ? [{ name: aiAppName(engine), busy: loggingIn, logIn: login }] : [];
-  const offered = withEngineSetup([...own, ...automaticLogins]) ?? [];
-  return offered.map(({ name, busy, logIn }, index) => ({
-    label: text("newChat.ineligible.logIn", { engine: name }),
+  const offered = withEngineSetup([...(login ? [login] : []), ...automaticLogins]) ?? [];
+  return offered.map(({ busy, start, ...login }, index) => ({
+    label: logInLabel(text, login),
     track: "newChat.ineligible.logIn",
     variant: index === 0 ? "primary" : "secondary",
     busy,
-    onClick: logIn,
+    onClick: start,
   }));
 }

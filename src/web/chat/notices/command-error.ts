@@ -11,7 +11,7 @@ import {
 } from "@mivo/shared/runtime/protocol/errors";
 import { isMessageTooLong } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { featureOff } from "../../device/bridge";
-import { runEngineAction } from "../../engines/actions/run-action";
+import { signInOffer } from "../../engines/actions/run-action";
 import { aiAppName } from "../../engines/apps/names";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import type { I18n } from "../../i18n/use-i18n";
@@ -228,20 +228,20 @@ export function commandErrorBanner(
 function signedOutBanner(text: Text, harness: string, agent: string): BannerSpec {
   const engine: EngineId | undefined = EngineIdSchema.safeParse(harness).data;
   const values = { agent, engine: aiAppName(harness) };
+  const offer = engine && !featureOff("engineSetup") ? signInOffer(engine) : null;
   return {
     tone: "error",
     title: text("engines.signedOut.title", values),
     icon: "triangle-alert",
-    ...(engine &&
-      !featureOff("engineSetup") && {
-        detail: text("engines.signedOut.body", values),
-        action: {
-          label: text("engines.signedOut.signIn"),
-          track: "engines.signedOut.signIn",
-          variant: "primary",
-          onClick: () => void runEngineAction(engine, "logIn"),
-        },
-      }),
+    ...(offer && {
+      detail: text("engines.signedOut.body", values),
+      action: {
+        label: text(offer.label),
+        track: offer.label,
+        variant: "primary",
+        onClick: offer.start,
+      },
+    }),
   };
 }
 

@@ -4,7 +4,7 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { useEffect, useState } from "react";
 import { featureOff } from "../../device/bridge";
 import { useEngineInstallFinish } from "../../engines/actions/operations";
-import { runEngineAction } from "../../engines/actions/run-action";
+import { type SignInOffer, signInOffer } from "../../engines/actions/run-action";
 import { refreshHarnesses } from "../../engines/apps/harness-refresher";
 import { detectLoginRequired, isLoginRequiredCode } from "../../engines/apps/login-detection";
 import { aiAppName } from "../../engines/apps/names";
@@ -187,7 +187,7 @@ interface EngineSignIn {
   readonly turnFailed: boolean;
   readonly loggingIn: boolean;
   /** Null where the app is none that the person signs in to. */
-  readonly start: (() => void) | null;
+  readonly offer: SignInOffer | null;
 }
 
 const TURN_ENDS: ReadonlySet<string> = new Set(["done", "error", "rate_limited"]);
@@ -217,7 +217,7 @@ export function useEngineSignIn({ harness, events, failure }: ChatNoticeInput): 
     raw: (refused ? failure?.message : missing?.raw) ?? "",
     turnFailed: isAdded && missing !== null,
     loggingIn: isLoggingIn,
-    start: engine && isAdded ? () => void runEngineAction(engine, "logIn") : null,
+    offer: engine && isAdded ? signInOffer(engine) : null,
   };
 }
 
@@ -225,10 +225,10 @@ export function useEngineSignIn({ harness, events, failure }: ChatNoticeInput): 
 export function useSignedOutCard(input: ChatNoticeInput): BannerSpec | null {
   const { harness, agent, running } = input;
   const { text } = useI18n();
-  const { signedOut, refused, raw, turnFailed, loggingIn, start } = useEngineSignIn(input);
+  const { signedOut, refused, raw, turnFailed, loggingIn, offer } = useEngineSignIn(input);
   const retry = useRetry(input, false);
   const concernsChat = signedOut || turnFailed;
-  if (!concernsChat || !start || (running && !refused)) return null;
+  if (!concernsChat || !offer || (running && !refused)) return null;
   const values = { agent, engine: aiAppName(harness) };
   const again: BannerAction | null =
     retry && !refused
@@ -251,7 +251,7 @@ export function useSignedOutCard(input: ChatNoticeInput): BannerSpec | null {
       }
     );
   const canSignIn = !featureOff("engineSetup");
-  const signIn = loggingIn ? "engines.signedOut.waiting" : "engines.signedOut.signIn";
+  const signIn = loggingIn ? "engines.signedOut.waiting" : offer.label;
   return {
     tone: "error",
     title: text("engines.signedOut.title", values),
@@ -265,10 +265,10 @@ export function useSignedOutCard(input: ChatNoticeInput): BannerSpec | null {
     ...(canSignIn && {
       action: {
         label: text(signIn),
-        track: "engines.signedOut.signIn",
+        track: offer.label,
         variant: "primary",
         disabled: loggingIn,
-        onClick: start,
+        onClick: offer.start,
       },
     }),
     ...(again && { extra: again }),

@@ -2,42 +2,20 @@ import type { EngineId } from "@mivo/shared/records/product-fields";
 import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
 import { useMemo } from "react";
 import { useStore } from "../../hooks/use-store";
-import { engineHash } from "../../router/hashes";
-import { navigate } from "../../router/router";
 import { getHarnesses, setHarnesses } from "../../stores/harnesses";
 import { answerWhile, currentOwner, useOwnerKey } from "../../stores/owner-key";
-import { pushToast, showErrorToast, toggleErrorToast } from "../../ui/toasts";
-import {
-  type AccountCaller,
-  callHarnessAccount,
-  callHarnessMembership,
-  hasAppAccount,
-  identityLabel,
-  membershipCaller,
-} from "../apps/account";
+import { toggleErrorToast } from "../../ui/toasts";
+import { type AccountCaller, callHarnessMembership, hasAppAccount, membershipCaller } from "../apps/account";
 import { refreshHarnesses } from "../apps/harness-refresher";
 import { withHarness } from "../apps/harness-requests";
 import { isLoginRequiredCode } from "../apps/login-detection";
 import { AI_APP_CATALOG } from "../apps/names";
 import type { EngineAction } from "../status/rows";
+import { tellAccountOf } from "./log-in";
 import { runEngineAction } from "./run-action";
 import { toastEngineSignInFailed } from "./sign-in-ends";
-import { focusSignIn } from "./sign-in-focus";
 
 // AI apps on their way into the person's account.
-
-export const toastNowUsing = (account: string): number =>
-  pushToast({ tone: "success", title: { key: "engines.details.nowUsing", values: { account } } });
-
-/** Somebody is signed in to Copilot, and nobody can tell who. */
-export function toastAccountUnverified(): void {
-  const retry = () => {
-    if (focusSignIn("copilot")) return;
-    navigate(engineHash("copilot"));
-    toastAccountUnverified();
-  };
-  showErrorToast({ key: "engines.signIn.accountUnverified" }, { retry });
-}
 
 /** Says that an app could not be added, until it is. */
 function toastEngineAddFailed(engine: EngineId, added: boolean, retry: () => void): void {
@@ -78,8 +56,6 @@ export function useEngineActions(): EngineActions {
 function createEngineActionRunner() {
   const pending = createExternalStore<ReadonlyMap<EngineId, PendingEngine>>(new Map());
   const isCurrent = currentOwner();
-  const isSameAccount = currentOwner("account");
-  const codeHashes = new Set<string>();
 
   async function whilePending(engine: EngineId, kind: PendingEngine, work: () => Promise<unknown>) {
     if (!isCurrent() || pending.getSnapshot().has(engine)) return;
@@ -104,26 +80,17 @@ function createEngineActionRunner() {
       showAdded(engine);
       onAdded();
       void refreshHarnesses(true, false, engine);
-      if (engine !== "opencode" && hasAppAccount(engine)) await tellAccount(caller, engine);
+      if (engine !== "opencode" && hasAppAccount(engine)) await tellAccountOf(caller, engine, isCurrent);
     });
-
-  async function tellAccount(caller: AccountCaller, engine: EngineId) {
-    const answer = await answerWhile(isCurrent, callHarnessAccount(caller, engine, "read"));
-    const identity = answer?.ok ? answer.data.identity : null;
-    const label = identity?.kind === "account" ? identityLabel(identity) : null;
-    if (label !== null) toastNowUsing(label);
-  }
 
   async function run(engine: EngineId, action: EngineAction | "add", onAdded: () => void) {
     if (pending.getSnapshot().has(engine)) return;
     const caller = membershipCaller();
     if (action === "add") return caller ? add(caller, engine, false, onAdded) : undefined;
-    const options = { codeHashes, isCurrent: isSameAccount };
     if (action === "checkAgain")
-      return whilePending(engine, "checking", () => runEngineAction(engine, action, options));
-    if (action === "install" || !caller) return runEngineAction(engine, action, options);
-    const onSignedIn = () => void add(caller, engine, true, onAdded);
-    return runEngineAction(engine, action, { ...options, forAccount: true, onSignedIn });
+      return whilePending(engine, "checking", () => runEngineAction(engine, action));
+    if (action === "install" || !caller) return runEngineAction(engine, action);
+    return runEngineAction(engine, action, { onSignedIn: () => void add(caller, engine, true, onAdded) });
   }
   const start: EngineActions["run"] = (engine, action, onAdded = () => {}) =>
     void run(engine, action, onAdded);

@@ -1,7 +1,7 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { enginePushes } from "@mivo/shared/bridge/requests/engines";
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import { bridgeOf, followBridge } from "../../device/bridge";
+import { followBridge } from "../../device/bridge";
 import { useStore } from "../../hooks/use-store";
 import { createKeyedStore, useKeyedStore } from "../../stores/keyed-store";
 import { onAppDataReset } from "../../stores/lifecycle";
@@ -11,14 +11,12 @@ import { pushToast } from "../../ui/toasts";
 /** One run of an AI app's sign-in that can be told from others. */
 export interface LoginOperation {
   readonly operationId: string;
-  /** Digests of the codes that the person has pasted for Antigravity. */
-  readonly geminiCodeHashes?: Set<string>;
   cancel(): void;
 }
 
 /** One sign-in being followed. It is the app's current one for as long as `follows` holds it. */
 interface Follow {
-  readonly operation: LoginOperation | undefined;
+  readonly operation: LoginOperation;
   /** True for the first who asks: only that one reports a code that was handed over in vain. */
   claimReplyReport?: () => boolean;
 }
@@ -31,6 +29,10 @@ const engineLoginOutputStore = createKeyedStore<string>();
 const engineLoginFollowStore = createKeyedStore<true>();
 const cancelled = new Set<EngineId>();
 const toRestart = new Set<EngineId>();
+/** Digests of the codes that the person has pasted for Antigravity: one works once, also over several tries. */
+const pastedCodes = new Set<string>();
+/** By app whose sign-in waits until its work is done: what gives that up. */
+const workWaitStore = createKeyedStore<() => void>();
 
 onAppDataReset(resetEngineLogins);
 
@@ -40,8 +42,8 @@ onAppDataReset(resetEngineLogins);
  */
 export function followEngineLogin(
   engine: EngineId,
-  bridge: Pick<MivoBridge, "onEngineLoginOutput"> | null = bridgeOf(),
-  operation?: LoginOperation,
+  bridge: Pick<MivoBridge, "onEngineLoginOutput"> | null,
+  operation: LoginOperation,
 ): () => void {
   engineLoginOutputStore.set(engine, undefined);
   cancelled.delete(engine);
@@ -53,7 +55,7 @@ export function followEngineLogin(
   engineLoginFollowStore.set(engine, true);
 
   const unsubscribe = followBridge(bridge, enginePushes.onEngineLoginOutput, (event) => {
-    if (event.id !== engine || event.operation_id !== operation?.operationId) return;
+    if (event.id !== engine || event.operation_id !== operation.operationId) return;
     if (!isCurrent() || cancelled.has(engine)) return;
     engineLoginOutputStore.set(engine, event.output);
     const code = engine === "copilot" && !hasCopiedCode && DEVICE_CODE.exec(event.output)?.[0];
@@ -75,7 +77,7 @@ export function cancelFollowedLogin(engine: EngineId): void {
   cancelled.add(engine);
   engineLoginOutputStore.set(engine, undefined);
   engineLoginFollowStore.set(engine, undefined);
-  follows.get(engine)?.operation?.cancel();
+  follows.get(engine)?.operation.cancel();
 }
 
 /** The person wants to begin the sign-in anew. */
@@ -90,16 +92,18 @@ export const takeEngineLoginRestart = (engine: EngineId): boolean => toRestart.d
 export const engineLoginCancelled = (engine: EngineId): boolean => cancelled.has(engine);
 
 export const engineLoginOperationId = (engine: EngineId): string | undefined =>
-  follows.get(engine)?.operation?.operationId;
+  follows.get(engine)?.operation.operationId;
 
 function antigravityFollow(operationId: string): Follow | undefined {
   const follow = follows.get("antigravity");
-  return follow?.operation?.operationId === operationId ? follow : undefined;
+  return follow?.operation.operationId === operationId ? follow : undefined;
 }
 
 /** The digests of the codes pasted for this sign-in, while it runs. */
 export const geminiCodeHashesOf = (operationId: string): Set<string> | undefined =>
-  cancelled.has("antigravity") ? undefined : antigravityFollow(operationId)?.operation?.geminiCodeHashes;
+  cancelled.has("antigravity") || !antigravityFollow(operationId) ? undefined : pastedCodes;
+
+export const forgetPastedCodes = (): void => pastedCodes.clear();
 
 /** A code was handed over: whatever fails from now on is reported once, by whoever claims it first. */
 export function claimReplyReport(operationId: string): () => boolean {
@@ -127,8 +131,17 @@ export function useEngineLoginFollowing(engine: EngineId): boolean {
   return useKeyedStore(engineLoginFollowStore, engine) === true;
 }
 
+/** Says that a sign-in waits for the app's work, until it is called with null. */
+export const showWorkWait = (engine: EngineId, cancel: (() => void) | null): void =>
+  workWaitStore.set(engine, cancel ?? undefined);
+
+export const cancelWorkWait = (engine: EngineId): void => workWaitStore.get(engine)?.();
+
+export const useWorkWaits = (): ReadonlyMap<string, () => void> => useStore(workWaitStore);
+
 /** Whether a sign-in to any app is open. */
-export const useIsSigningIn = (): boolean => useStore(engineLoginFollowStore).size > 0;
+export const useIsSigningIn = (): boolean =>
+  [useStore(engineLoginFollowStore), useWorkWaits()].some(({ size }) => size > 0);
 
 export async function copyDeviceCode(code: string): Promise<void> {
   if (await copyToClipboard(code, clipboardWriter(), { sensitive: true }))
@@ -139,6 +152,8 @@ export function resetEngineLogins(): void {
   cancelled.clear();
   toRestart.clear();
   follows.clear();
+  pastedCodes.clear();
+  workWaitStore.clear();
   engineLoginOutputStore.clear();
   engineLoginFollowStore.clear();
 }

@@ -14,6 +14,8 @@ import { createKeyedStore } from "../../stores/keyed-store";
 import { onAppDataReset } from "../../stores/lifecycle";
 import { clearToasts } from "../../ui/toasts";
 import { type RefreshHarnesses, refreshHarnesses } from "../apps/harness-refresher";
+import { saveEngineSignInTime } from "../apps/missed-sign-ins";
+import { signInActionOf } from "../status/rows";
 import { resetEngineLogins } from "./login-follow";
 
 // What the person has the AI apps on this computer do: install or sign in. Each app does one thing at a time, and
@@ -170,6 +172,9 @@ export async function checkEngineAgain(
   const before = getHarnessState();
   await refresh(true, false, { check: engine, forceCapabilities: true });
   const now = getHarnessState();
+  // Whoever signs in outside Mivo is only seen here.
+  if (isCurrent() && signInActionOf({ id: engine }) === "checkAgain" && harnessOf(engine)?.logged_in)
+    await saveEngineSignInTime(engine);
   if (!isCurrent() || now === before || now.error || engineInstallMethodStore.get(engine) !== "browser")
     return;
   if (harnessOf(engine)?.installed === false) setEngineNotice(engine, "checkedNotFound");

@@ -98,7 +98,7 @@ it.each<[string, EngineResult, state: string | undefined, notice: unknown, toast
 
 it.each<[string, EngineId, output: string, EngineResult, toast: readonly string[]]>([
   ["signs in with a dialog", "claude", "Open this page", { ok: true, code: 0 }, ["engines.signIn.done"]],
-  ["signs in without one", "codex", "", { ok: true, code: 0 }, []],
+  ["signs in without one", "codex", "", { ok: true, code: 0 }, ["engines.signIn.done"]],
   [
     "ends early with a dialog",
     "claude",
@@ -106,7 +106,7 @@ it.each<[string, EngineId, output: string, EngineResult, toast: readonly string[
     { ok: true, code: 1 },
     ["engines.signIn.failed"],
   ],
-  ["ends early without one", "codex", "", { ok: true, code: 1 }, ["engines.action.failedTitle"]],
+  ["ends early without one", "codex", "", { ok: true, code: 1 }, ["engines.signIn.failed"]],
   ["waited too long", "antigravity", "", { ok: false, error: "expired" }, ["engines.signIn.expired"]],
 ])("tells of an app that %s", async (_case, engine, output, result, toasts) => {
   const done = runEngineAction(engine, "logIn", { refresh });
@@ -134,14 +134,4 @@ it("ends a cancelled sign-in without a word, and begins anew where the person wa
   expect(engineAction("antigravity")?.state).toBe("loggingIn");
   main.answer({ ok: true, code: 0 });
   await restarted;
-});
-
-it("lets a sign-in that nobody can end run on after its dialog was closed", async () => {
-  const done = runEngineAction("cursor", "logIn", { refresh });
-  main.say("cursor", "https://127.0.0.1/loginDeepControl?challenge=1");
-  cancelFollowedLogin("cursor");
-  main.answer({ ok: true, code: 0 });
-  await done;
-  expect(engineNotice("cursor")).toBeUndefined();
-  expect(refresh).toHaveBeenCalled();
 });

@@ -8,20 +8,19 @@ import {
   engineLoginCancelled,
   engineLoginOutput,
   followEngineLogin,
+  forgetPastedCodes,
   takeEngineLoginRestart,
 } from "./login-follow";
 import { cancelEngineLogin, requestEngine } from "./requests";
 import { finishEngineSignIn, logEngineSignInEnd } from "./sign-in-ends";
 
 export interface SignInOptions {
-  /** Names this run of the app's command. Without it, the command runs on until it ends by itself. */
-  readonly operationId?: string | undefined;
+  /** Names this run of the app's command. */
+  readonly operationId: string;
   /** Aborting it with a `SignInEnd` ends the sign-in for that reason. */
   readonly controller: AbortController;
   /** The sign-in ends with this connection to the Runtime, which has a part in it. */
   readonly client?: RuntimeCaller | undefined;
-  /** Digests of the codes pasted for Antigravity so far: a code works once, also over several tries. */
-  readonly codeHashes?: Set<string> | undefined;
 }
 
 export type SignInOutcome =
@@ -37,14 +36,14 @@ export type SignInOutcome =
  */
 export async function runEngineSignIn(
   engine: EngineId,
-  { operationId, controller, client, codeHashes }: SignInOptions,
+  { operationId, controller, client }: SignInOptions,
 ): Promise<SignInOutcome> {
   const startedAt = Date.now();
   const { signal } = controller;
   let cancelling: Promise<void> | undefined;
   const cancel = () => {
     cancelFollowedLogin(engine);
-    if (operationId !== undefined) cancelling = cancelEngineLogin(operationId);
+    cancelling = cancelEngineLogin(operationId);
   };
   const aborted = (): SignInOutcome => {
     const end = SignInEndSchema.safeParse(signal.reason).data ?? "cancelled";
@@ -57,21 +56,16 @@ export async function runEngineSignIn(
   endWithConnection();
   if (signal.aborted) return aborted();
 
-  const operation =
-    operationId === undefined
-      ? undefined
-      : {
-          operationId,
-          ...(codeHashes && engine === "antigravity" && { geminiCodeHashes: codeHashes }),
-          cancel: () => controller.abort("cancelled" satisfies SignInEnd),
-        };
-  const unfollow = followEngineLogin(engine, bridgeOf(), operation);
+  const unfollow = followEngineLogin(engine, bridgeOf(), {
+    operationId,
+    cancel: () => controller.abort("cancelled" satisfies SignInEnd),
+  });
   const unwatch = onRuntimeChange(endWithConnection);
   signal.addEventListener("abort", cancel, { once: true });
   try {
     const result = await requestEngine("login", engine, operationId);
     const isSignedIn = result.ok && result.code === 0;
-    if (isSignedIn && engine === "antigravity") codeHashes?.clear();
+    if (isSignedIn && engine === "antigravity") forgetPastedCodes();
     await cancelling;
     if (signal.aborted) return aborted();
     const output = engineLoginOutput(engine);

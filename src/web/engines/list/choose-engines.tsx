@@ -22,7 +22,6 @@ export function ChooseEngines({ refresh = refreshHarnesses, onContinue }: Choose
   const { text } = useI18n();
   const { rows, phase, choosable } = useEngineSetup();
   const choice = useEngineChoice(choosable, "setup");
-  const [codeHashes] = useState(() => new Set<string>());
   useEnginesLoading(refresh);
   const copy = ENGINE_SETUP_COPY[phase];
   return (
@@ -47,7 +46,7 @@ export function ChooseEngines({ refresh = refreshHarnesses, onContinue }: Choose
         chosen={choice.chosen}
         onToggle={choice.toggle}
         onAction={(engine, action) => {
-          if (action !== "add") void runEngineAction(engine, action, { refresh, codeHashes });
+          if (action !== "add") void runEngineAction(engine, action, { refresh, isShown: true });
         }}
       />
       {/* In a low window the way on stays in sight. */}

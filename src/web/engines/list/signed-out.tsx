@@ -2,8 +2,10 @@ import { useId } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
-import { runEngineAction } from "../actions/run-action";
+import { NavLink } from "../../ui/nav-link";
+import { signInOffer } from "../actions/run-action";
 import type { EngineStatusRow } from "../status/rows";
+import { signInGuideLink } from "../status/words";
 
 /** The AI apps at which somebody's work waits for the person's sign-in. */
 export function SignedOutEnginesSection({ rows }: { readonly rows: readonly EngineStatusRow[] }) {
@@ -23,8 +25,10 @@ export function SignedOutEnginesSection({ rows }: { readonly rows: readonly Engi
 }
 
 export function SignedOutEngineCard({ row }: { readonly row: EngineStatusRow }) {
-  const { text } = useI18n();
+  const { text, locale } = useI18n();
   const { id, name, waiting } = row;
+  const { label, start } = signInOffer(id);
+  const guide = signInGuideLink(row, locale);
   const titleId = useId();
   return (
     <article
@@ -40,15 +44,20 @@ export function SignedOutEngineCard({ row }: { readonly row: EngineStatusRow }) 
             {text("needsYou.signedOut.title", { engine: name })}
           </h3>
           <p className="text-pretty text-secondary text-small">{text("needsYou.signedOut.body")}</p>
+          {guide !== null && (
+            <NavLink
+              href={guide}
+              external
+              track="engines.signIn.guide"
+              className="mivo-touch self-start font-semibold text-accent-text text-small underline underline-offset-2"
+            >
+              {text("engines.signIn.guide")}
+            </NavLink>
+          )}
         </div>
       </div>
-      <Button
-        variant="primary"
-        track="engines.signedOut.signIn"
-        disabled={waiting}
-        onClick={() => void runEngineAction(id, "logIn")}
-      >
-        {text(waiting ? "engines.signedOut.waiting" : "engines.signedOut.signIn")}
+      <Button variant="primary" track={label} disabled={waiting} onClick={start}>
+        {text(waiting ? "engines.signedOut.waiting" : label)}
       </Button>
     </article>
   );

@@ -8,7 +8,7 @@ import { Button } from "../../ui/button";
 import { NavLink } from "../../ui/nav-link";
 import { Switch } from "../../ui/switch";
 import { runEngineAction } from "../actions/run-action";
-import { engineSetupOn, hasAppAccount } from "../apps/account";
+import { engineSetupOn } from "../apps/account";
 import { BrowserExtensions, BrowsersSetting } from "../browsers";
 import { type EngineAction, type EngineStatusRow, engineRowAction, isEngineReady } from "../status/rows";
 import { ENGINE_ACTION_KEYS, engineDetailStatus, signInGuideLink } from "../status/words";
@@ -56,10 +56,9 @@ export function EngineConnectionCard(props: EngineConnectionCardProps) {
       {text("engines.signIn.guide")}
     </NavLink>
   );
-  const offersSignIn = account !== null && action === "logIn" && !guideUrl && hasAppAccount(id);
   const renderAction = (disabled: boolean) =>
     action && (action === "checkAgain" || engineSetupOn()) ? (
-      <ActionButton row={row} action={action} account={account} disabled={disabled} />
+      <ActionButton row={row} action={action} disabled={disabled} />
     ) : null;
   const renderSelection = (disabled: boolean) =>
     featureOff("engineSettings") ? null : (
@@ -83,9 +82,8 @@ export function EngineConnectionCard(props: EngineConnectionCardProps) {
           account={account}
           signedIn={signedIn}
           signedOutLabel={statusText}
-          offersSignIn={offersSignIn}
           guide={guide}
-          busy={isProviderBusy}
+          busy={isProviderBusy || row.waiting}
           renderAction={renderAction}
           renderSelection={renderSelection}
         >
@@ -128,7 +126,6 @@ function SharedBrowserAccess() {
 interface ActionButtonProps {
   readonly row: EngineStatusRow;
   readonly action: EngineAction;
-  readonly account: EngineAccount | null;
   readonly disabled: boolean;
 }
 
@@ -138,13 +135,13 @@ function labelOf({ id, status }: EngineStatusRow, action: EngineAction): Message
   return isLoginCheck ? "engines.action.checkLogin" : ENGINE_ACTION_KEYS[action];
 }
 
-function ActionButton({ row, action, account, disabled }: ActionButtonProps) {
+function ActionButton({ row, action, disabled }: ActionButtonProps) {
   const { text } = useI18n();
   const [isBusy, setIsBusy] = useState(false);
   const label = labelOf(row, action);
   async function run() {
     setIsBusy(true);
-    await runEngineAction(row.id, action, account ? { isCurrent: account.isCurrent } : {});
+    await runEngineAction(row.id, action);
     setIsBusy(false);
   }
   return (

@@ -9,8 +9,6 @@ export interface EngineAccount extends AccountCaller {
   readonly engine: EngineId;
   /** The page is still there, for the same person. */
   readonly isCurrent: () => boolean;
-  /** The same person is still there, wherever they are. */
-  readonly isSameOwner: () => boolean;
 }
 
 /** Null where apps don't belong to accounts. */
@@ -21,6 +19,6 @@ export function useEngineAccount(engine: EngineId): EngineAccount | null {
   return useMemo(() => {
     const { client } = owner;
     if (!client || scope === null || !hasAccounts) return null;
-    return { client, scope, engine, isCurrent: currentOwner("screen"), isSameOwner: currentOwner() };
+    return { client, scope, engine, isCurrent: currentOwner("screen") };
   }, [owner, scope, hasAccounts, engine]);
 }

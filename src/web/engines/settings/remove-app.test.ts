@@ -38,7 +38,6 @@ async function remove(engine: EngineId, ...answers: readonly HarnessMembershipRe
     scope: SCOPE,
     engine,
     isCurrent: () => true,
-    isSameOwner: () => true,
   };
   const done = removeEngineApp(account, new AbortController().signal, () => {});
   await vi.runAllTimersAsync();

@@ -1,3 +1,4 @@
+import { ENGINE_IDS } from "@mivo/shared/records/product-fields";
 import { type ReactNode, type Ref, useRef } from "react";
 import { openNewWindow } from "../../device/new-window";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
@@ -11,10 +12,12 @@ import { ANTIGRAVITY_BROWSER_LIMIT_MS } from "../actions/antigravity-sign-in";
 import {
   cancelFollowedLogin,
   cancelFollowedLoginForRestart,
+  cancelWorkWait,
   copyDeviceCode,
   engineLoginOperationId,
   useEngineLoginFollowing,
   useEngineLoginOutputs,
+  useWorkWaits,
 } from "../actions/login-follow";
 import { useOpenCodeKeyRequest } from "../actions/opencode-sign-in";
 import { engineSignInPrompt, type SignInPrompt } from "../actions/sign-in-output";
@@ -26,12 +29,21 @@ import { OpenCodeSignIn } from "./opencode";
 export function EngineSignInDialogs() {
   const outputs = useEngineLoginOutputs();
   const isAntigravityOpen = useEngineLoginFollowing("antigravity");
-  const isCodexOpen = useEngineLoginFollowing("codex") && engineLoginOperationId("codex") !== undefined;
+  const isCodexOpen = useEngineLoginFollowing("codex");
+  const workWaits = useWorkWaits();
   const keyRequest = useOpenCodeKeyRequest();
   const { text } = useI18n();
   return (
     <>
       {keyRequest && <OpenCodeSignIn {...keyRequest} />}
+      {ENGINE_IDS.filter((engine) => workWaits.has(engine)).map((engine) => (
+        <BrowserSignInWaitDialog
+          key={engine}
+          app={AI_APP_CATALOG[engine].name}
+          message={text("engines.details.waitingForWork", { app: AI_APP_CATALOG[engine].name })}
+          onCancel={() => cancelWorkWait(engine)}
+        />
+      ))}
       {(["copilot", "claude", "cursor"] as const).map((engine) => {
         const output = outputs.get(engine);
         return output !== undefined && <EngineSignInDialog key={engine} engine={engine} output={output} />;

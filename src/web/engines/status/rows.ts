@@ -175,6 +175,10 @@ export function engineSetupPhase(rows: readonly EngineStatusRow[]): EngineSetupP
 
 export type EngineAction = "install" | "logIn" | "openBrowser" | "checkAgain";
 
+/** Mivo can only see whether somebody has signed in to Mistral Vibe, and so offers to look. */
+export const signInActionOf = (app: Pick<EngineStatusRow, "id">): "logIn" | "checkAgain" =>
+  isVibeEngine(app) ? "checkAgain" : "logIn";
+
 /** What the person can do about the app; null where there is nothing to do, or nothing but to wait. */
 export function engineRowAction(row: EngineStatusRow): EngineAction | null {
   const { status, waiting } = row;
@@ -195,7 +199,7 @@ export function engineRowAction(row: EngineStatusRow): EngineAction | null {
     case "notInstalled":
       return "install";
     case "loggedOut":
-      return isVibeEngine(row) ? "checkAgain" : "logIn";
+      return signInActionOf(row);
     default:
       return null;
   }
