@@ -61,6 +61,7 @@ export function classifyShellCommand(text: string, powershell: boolean, folder: 
   const { commands, complex } = tokenizeShellCommand(text, powershell);
   let cwd = folder;
   let firstFolder: string | null = null;
+  const left: string[] = [];
   let isClear = !complex;
   const actions: CommandAction[] = [];
   for (const { words, redirects, piped } of commands) {
@@ -70,10 +71,13 @@ export function classifyShellCommand(text: string, powershell: boolean, folder: 
     const name = isKnown ? commandBaseName(program) : program;
     if (words.some(steersPrograms)) isClear = false;
     if (CD_COMMANDS.has(name)) {
+      if (name === "pushd") left.push(cwd);
       const [newFolder] = powershell ? (readPowerShellPaths(args) ?? []) : args.filter(isOperand);
       if (newFolder !== undefined) cwd = joinCwdPath(cwd, newFolder);
-      else if (name === "cd" && args.length === 0 && !powershell) cwd = "~";
-    } else if (name !== "" && !NEUTRAL_COMMANDS.has(name)) {
+      else if (args.length > 0) cwd = EARLIER_FOLDER;
+      else if (name === "cd" && !powershell) cwd = "~";
+    } else if (name === "popd") cwd = left.pop() ?? EARLIER_FOLDER;
+    else if (name !== "" && !NEUTRAL_COMMANDS.has(name)) {
       firstFolder ??= cwd;
       // A command that is given its input reads that, where it names no file.
       const hasInput = piped || redirects.some(({ op }) => op.includes("<"));
@@ -98,6 +102,9 @@ export function classifyShellCommand(text: string, powershell: boolean, folder: 
     folder: firstFolder ?? cwd,
   };
 }
+
+/** How a shell calls the folder that it was in before; only it knows which one that is. */
+const EARLIER_FOLDER = "~-";
 
 /** What a line looks at is no harmless list where nobody can tell what else it does; what it changes is worth a word. */
 function withUnclear(actions: readonly CommandAction[], cwd: string): readonly CommandAction[] {
@@ -218,7 +225,9 @@ function pathOperands(name: string, args: readonly string[], powershell: boolean
   const parsed = spec ? parseCommandArgs(args, spec) : null;
   if (!parsed) return null;
   const folder = COPY_COMMANDS.has(name) || MOVE_COMMANDS.has(name) ? namedFolder(parsed.flags) : null;
-  return folder === null ? parsed.operands : [...parsed.operands, folder];
+  // "-" is what the command is given, or gives.
+  const operands = parsed.operands.filter((path) => path !== "-");
+  return folder === null ? operands : [...operands, folder];
 }
 
 /** "cp -t FOLDER FILE…". */

@@ -159,7 +159,7 @@ export const CD_COMMANDS = names("cd chdir set-location sl pushd");
 
 /** Do nothing that a person needs to know. */
 export const NEUTRAL_COMMANDS = names(
-  "popd echo printf write-output write-host pwd get-location true false export set clear cls sleep start-sleep",
+  "echo printf write-output write-host pwd get-location true false export set clear cls sleep start-sleep",
 );
 
 export const DELETE_COMMANDS = names("rm rmdir unlink shred del erase rd remove-item ri");
