@@ -216,8 +216,9 @@ export async function createHost(options: HostOptions, program: string): Promise
           `--host-resolver-rules=${scheme.hosts().map((end) => `MAP *${end} ~NOTFOUND`)}`,
           ...app.switches,
         ],
-        // Until it has come, Chromium names the window after what stands before the question mark.
-        firstPage: `data:text/html;Mivo?,<meta name="color-scheme" content="light dark"><title>Mivo</title>`,
+        // Until it has come, Chromium names the window after what stands before the question mark. Under Wayland that is how
+        // the desktop knows the application for good: an installed one's entry has it as its StartupWMClass.
+        firstPage: `data:text/html;${app.name}?,<meta name="color-scheme" content="light dark"><title>Mivo</title>`,
       });
       // Node loads its own with the first request. Chromium's start leaves the time for it.
       fetch("data:,").catch(() => {});

@@ -14,7 +14,7 @@ const listDrmDevices = () => readdirSync("/dev/dri", { withFileTypes: true });
 
 /**
  * Under Wayland the page engine needs a graphics device. Where there is none, as in many virtual machines,
- * the window would stay empty; X11 draws without one. Tells whether it switched.
+ * the window would stay empty; X11 draws without one, if it is there. Tells whether it switched.
  */
 export function applyLinuxGraphics({
   platform,
@@ -24,7 +24,7 @@ export function applyLinuxGraphics({
 }: Graphics): boolean {
   const isWayland = Boolean(env.WAYLAND_DISPLAY) || env.XDG_SESSION_TYPE === "wayland";
   if (platform !== "linux" || !isWayland || commandLine.hasSwitch(BACKEND)) return false;
-  if (hasRenderDevice(listDevices)) return false;
+  if (!env.DISPLAY || hasRenderDevice(listDevices)) return false;
   commandLine.appendSwitch(BACKEND, "x11");
   return true;
 }

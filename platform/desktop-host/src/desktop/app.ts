@@ -14,6 +14,8 @@ import { createProcessMetrics } from "./process-metrics";
 export interface App extends HostApp {
   readonly events: Emitter<AppEvents>;
   readonly switches: readonly string[];
+  /** What the desktop calls the application. */
+  readonly name: string;
   /** Whether Chromium's window is put away as soon as it is there. */
   isOutOfSight(): boolean;
   isReady(): boolean;
@@ -80,6 +82,8 @@ export function createApp({ options, desk, windows, chromiumPid, end }: AppParts
     version,
     events,
     switches,
+    // Nobody installed a run from the sources under a name of its own.
+    name: options.program === null ? "Mivo" : name,
     on: events.on,
     isReady: () => ready,
     hasEnded: () => stage === "ended",
