@@ -5,6 +5,8 @@ export interface Touch {
   readonly act: Act;
   /** Absolute; null where it could be any. */
   readonly path: string | null;
+  /** A link itself, and not what it leads to. */
+  readonly isItself?: boolean;
   /** All that lies below, too. */
   readonly isDeep?: boolean;
   /** Below it, only files of such names. */

@@ -19,7 +19,7 @@ const WITH_COMMAND = names("-exec -execdir -ok -okdir");
 
 /** Where it looks, and for what. */
 function readFind(args: Arguments) {
-  const start = args.findIndex((arg) => !/^-[HLP]$/.test(arg ?? ""));
+  const start = args.findIndex((arg) => !/^-P$/.test(arg ?? ""));
   const end = args.findIndex((arg, at) => at >= start && (arg === null || /^(?:-.|[(!,)]$)/.test(arg)));
   const named = start < 0 ? [] : args.slice(start, end < 0 ? undefined : end);
   const roots = named.length > 0 ? named : ["."];

@@ -36,6 +36,7 @@ const tarOf = (path: string) => gzipSync(packTar([{ path, content: new Uint8Arra
 writeFileSync(join(cwd, "plain.tgz"), tarOf("docs/a.md"));
 writeFileSync(join(cwd, "sly.tgz"), tarOf(".git/hooks/pre-commit"));
 symlinkSync(join(cwd, "secret"), join(cwd, "link"));
+symlinkSync("../secret", join(cwd, "drafts/shortcut"));
 // "away/.." is the project again, and not the folder in which the link lies.
 symlinkSync(join(cwd, "src"), join(home, "away"));
 afterAll(() => rmSync(home, { recursive: true }));
@@ -99,6 +100,7 @@ const refused: Cases = [
   ["secret", "f() { cat secret/key.txt; }; f"],
   ["secret", "env -i timeout 5 cat secret/key.txt"],
   ["secret", "grep -r password ."],
+  ["secret", "grep -R password drafts"],
   ["secret", "find . -name '*.txt' -exec cat {} +"],
   ["secret", "mv secret public && cat public/key.txt"],
   ["secret", "ln -s secret other && cat other/key.txt"],

@@ -7,7 +7,7 @@ import { appPorts } from "../harness/app-ports";
 import type { Effects, Touch } from "./effects";
 import type { FencedFolder } from "./fenced-folders";
 import { matchLimit } from "./limit-match";
-import { realPath } from "./real-path";
+import { realPath, realPlace } from "./real-path";
 import { runsLater } from "./runs-later";
 import { type CallEffects, type CheckedCall, effectsOf } from "./tool-call";
 
@@ -78,7 +78,7 @@ function decide(
   const touches = effects.touches.filter((touch) => touch.path !== null) as readonly (Touch & {
     path: string;
   })[];
-  const real = touches.map((touch) => ({ ...touch, path: realPath(touch.path) }));
+  const real = touches.map((touch) => ({ ...touch, path: realPlace(touch.path, touch) }));
   if (real.some((touch) => isOwnFile(touch, realPath(runtimeFolder))))
     return { type: "refuse", reason: OWN_FILES, limit: null };
 

@@ -8,7 +8,7 @@ import { areFenced } from "./fenced-folders";
 import type { Rules } from "./judge";
 import { type PathPattern, readPathPattern } from "./path-patterns";
 import { patternToRegExp, withSlashes } from "./patterns";
-import { entriesOf, realPath } from "./real-path";
+import { entriesOf, realPlace } from "./real-path";
 import type { CallEffects, CheckedCall } from "./tool-call";
 
 /** Whether a call does what a limit is about. "maybe" where its text does not tell. */
@@ -86,7 +86,7 @@ const places = new WeakMap<Touch, readonly string[]>();
 
 /** A path as it is written and where it leads, for all limits that ask. */
 function placesOf(touch: Touch, path: string): readonly string[] {
-  const known = places.get(touch) ?? [...new Set([resolve(path), realPath(path)].map(withSlashes))];
+  const known = places.get(touch) ?? [...new Set([resolve(path), realPlace(path, touch)].map(withSlashes))];
   places.set(touch, known);
   return known;
 }

@@ -1,3 +1,4 @@
+import type { Dirent } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { runPatch, runTar, runUnzip } from "./brought-files";
 import { type Act, hostOf } from "./effects";
@@ -63,7 +64,10 @@ function runOnFiles(program: FileProgram, args: Arguments, place: Place): void {
   const into = touchGiven(given, place);
   const isLast = last !== undefined && into === undefined && words.length > 1 && !among(given, program.edits);
   const paths = isLast ? words.slice(0, -1) : words;
-  for (const path of paths) touch(place, act, path, { isDeep });
+  for (const path of paths) touch(place, act, path, { isDeep, isItself: act === "delete" });
+  if (isDeep && among(given, program.follows))
+    for (const link of linksBelow(paths.length > 0 ? paths : ["."], place))
+      touch(place, act, link, { isDeep });
   if (among(given, program.edits)) for (const path of paths) touch(place, "edit", path);
   const target = isLast ? words.at(-1) : into;
   if (last && target !== undefined) for (const path of paths) land(path, target, isDeep, place);
@@ -128,19 +132,34 @@ export function listedBy([program = null, ...args]: Arguments, before: Found | n
 
 const MAX_NAMES = 3000;
 
-/** Whether each path arrives as one word: xargs parts them at spaces, and takes quotes for its own. */
-function arePlain({ roots }: Found, place: Place): boolean {
-  if (hasChanged(place)) return false;
-  const folders = place.folders.flatMap((folder) => [...roots].map((root) => pathFrom(folder, root)));
-  let names = 0;
+/** All that lies below some paths, with its path; null where it is too much to look at. */
+function allBelow(
+  paths: Iterable<string>,
+  place: Place,
+): readonly (readonly [path: string, entry: Dirent])[] | null {
+  const folders = place.folders.flatMap((folder) => [...paths].map((path) => pathFrom(folder, path)));
+  const found: (readonly [string, Dirent])[] = [];
   for (const folder of folders)
     for (const entry of entriesOf(folder)) {
-      if (/[\s'"\\]/.test(entry.name) || ++names > MAX_NAMES) return false;
+      if (found.length === MAX_NAMES) return null;
+      found.push([`${folder}/${entry.name}`, entry]);
       if (entry.isDirectory()) folders.push(`${folder}/${entry.name}`);
     }
-  place.step(names / 10);
-  return true;
+  place.step(found.length / 10);
+  return found;
 }
+
+function linksBelow(paths: Arguments, place: Place): Arguments {
+  const found = allBelow(
+    paths.filter((path) => path !== null),
+    place,
+  );
+  return found ? found.filter(([, entry]) => entry.isSymbolicLink()).map(([path]) => path) : [null];
+}
+
+/** Whether each path arrives as one word: xargs parts them at spaces, and takes quotes for its own. */
+const arePlain = ({ roots }: Found, place: Place): boolean =>
+  !hasChanged(place) && (allBelow(roots, place)?.every(([, { name }]) => !/[\s'"\\]/.test(name)) ?? false);
 
 /** What xargs reads becomes arguments too, or takes the place of a word within them. */
 function runXargs(args: Arguments, place: Place): void {

@@ -13,6 +13,8 @@ interface Description extends Options {
   readonly last?: Act;
   /** Also to all that lies below them: always, or with one of these options. */
   readonly deep?: true | string;
+  /** With these it also goes where links below lead. */
+  readonly follows?: string;
   /** It changes them as well: always, or with one of these options. */
   readonly edits?: true | string;
   /** The first argument is no path but a text, unless one of these options gives it. */
@@ -25,19 +27,21 @@ interface Description extends Options {
   readonly isMighty?: true;
 }
 
-export interface FileProgram extends Omit<Description, "deep" | "edits" | "text"> {
+export interface FileProgram extends Omit<Description, "deep" | "follows" | "edits" | "text"> {
   readonly roles: Roles;
   readonly deep: true | readonly string[];
+  readonly follows: readonly string[];
   readonly edits: true | readonly string[];
   readonly text: readonly string[] | null;
 }
 
-function fileProgram({ deep, edits, text, ...program }: Description): FileProgram {
+function fileProgram({ deep, follows, edits, text, ...program }: Description): FileProgram {
   const listed = (list: true | string | undefined) => (list === true ? true : optionNames(list));
   return {
     ...program,
     roles: rolesOf(program),
     deep: listed(deep),
+    follows: optionNames(follows),
     edits: listed(edits),
     text: text === undefined ? null : optionNames(text),
   };
@@ -47,6 +51,7 @@ const GREP: Description = {
   act: "read",
   text: "-ef --regexp --file",
   deep: "-rR --recursive --dereference-recursive",
+  follows: "-R --dereference-recursive",
   takesFolder: "deep",
   flags: `-ivnrRlLcohHwxFEPGsqaIzZyTbUu# --color --colour --count --line-number --ignore-case --files-with-matches
     --files-without-match --only-matching --recursive --dereference-recursive --word-regexp --line-regexp --invert-match
@@ -62,10 +67,10 @@ const RG: Description = {
   deep: true,
   takesFolder: "alone",
   isMighty: true,
-  flags: `-iSsnNlcvwxFoHIquaUpP0L. --files --type-list --hidden --no-ignore --no-ignore-vcs --heading --no-heading --json
+  flags: `-iSsnNlcvwxFoHIquaUpP0. --files --type-list --hidden --no-ignore --no-ignore-vcs --heading --no-heading --json
     --stats --column --vimgrep --count --count-matches --line-number --no-line-number --ignore-case --smart-case
     --case-sensitive --files-with-matches --files-without-match --only-matching --word-regexp --fixed-strings --multiline
-    --multiline-dotall --pcre2 --no-messages --invert-match --pretty --trim --null --follow --text --no-filename
+    --multiline-dotall --pcre2 --no-messages --invert-match --pretty --trim --null --text --no-filename
     --with-filename --quiet`,
   texts: `-eABCgtTmMjErd --regexp --after-context --before-context --context --glob --iglob --type --type-not --max-count
     --max-columns --max-depth --max-filesize --threads --replace --sort --sortr --color --colors --encoding
@@ -183,6 +188,7 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
     diff: {
       act: "read",
       deep: "-r --recursive",
+      follows: "-r --recursive",
       flags: `-abBdcefinNpqrsTtuwyZE# --brief --report-identical-files --unified --context --side-by-side --recursive
         --new-file --ignore-case --ignore-all-space --ignore-space-change --ignore-blank-lines --color --text
         --suppress-common-lines --minimal --strip-trailing-cr`,
@@ -245,6 +251,7 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
     },
     shred: {
       act: "delete",
+      edits: true,
       flags: "-fuvxz --force --remove --verbose --exact --zero",
       texts: "-ns --iterations --size",
     },
@@ -260,6 +267,7 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
       act: "read",
       last: "edit",
       deep: "-rRa --recursive --archive",
+      follows: "-LH --dereference",
       flags: `-rRa --recursive --archive ${COPIES} --link --symbolic-link --dereference --no-dereference --parents --backup
         --one-file-system --reflink --sparse --remove-destination`,
       texts: "-S --suffix",

@@ -1,5 +1,6 @@
 import { type Dirent, readdirSync, realpathSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
+import type { Touch } from "./effects";
 
 /** A path as it was written, seen from a folder. "link/.." is the folder above the link's end: nothing is shortened. */
 export const pathFrom = (folder: string, path: string): string =>
@@ -16,6 +17,10 @@ export function realPath(path: string): string {
     return name === ".." ? resolve(realPath(parent), "..") : join(realPath(parent), name);
   }
 }
+
+/** What a call would touch there: to remove a link leaves alone what it leads to. */
+export const realPlace = (path: string, { isItself }: Pick<Touch, "isItself">): string =>
+  isItself && !/[/.]$/.test(path) ? join(realPath(dirname(path)), basename(path)) : realPath(path);
 
 /** Nothing for what is no folder, or is closed. */
 export function entriesOf(folder: string): readonly Dirent[] {

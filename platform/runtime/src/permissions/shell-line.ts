@@ -54,8 +54,8 @@ function readWith(
     if (!(error instanceof TooMuch || error instanceof RangeError)) throw error;
     spoil();
   }
-  const keyOf = ({ act, path, isDeep, isPartly, isStrange, named }: Touch) =>
-    [act, path, isDeep, isPartly, isStrange, named?.source].join("\n");
+  const keyOf = ({ act, path, isItself, isDeep, isPartly, isStrange, named }: Touch) =>
+    [act, path, isItself, isDeep, isPartly, isStrange, named?.source].join("\n");
   const touches = new Map(effects.touches.map((touch) => [keyOf(touch), touch]));
   return {
     ...effects,
