@@ -159,7 +159,7 @@ export function createChatConnectors(
     const headers = fill(transport.headers);
     if (token !== null) headers.Authorization ??= `Bearer ${token}`;
     const way = { type, url: fillIn(address ?? transport.url, keys), headers };
-    const state = await probeAddress(type, way.url, way.headers);
+    const { state } = await probeAddress(type, way.url, way.headers);
     if (state === "refused") {
       const hasKey = address !== null || Object.keys(keys).length > 0;
       if (!hasKey) signIns.refused(connector.id, transport.url);

@@ -219,12 +219,12 @@ export function createConnectors(
       const { transport } = find(accountFor(request).owner, request.id).definition;
       if (transport.type === "stdio" || transport.private_address)
         return refuse("invalid_params", "The connector has no sign-in", { field: "id" });
-      return signIns.answer(request, transport.url);
+      return signIns.answer(request, transport);
     },
     async authorizationOf(address) {
       if (!isPlainHttpsAddress(address))
         refuse("invalid_params", "This is no plain https address", { field: "prepare_address" });
-      const state = await probeAddress("http", address);
+      const { state } = await probeAddress("http", address);
       const answers = {
         open: "public",
         refused: "required",

@@ -3,39 +3,76 @@ import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ConnectorEntry, ConnectorSignInState } from "@mivo/shared/connectors/store";
-import { expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import { openBrowser } from "../../../services/src/testing";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient } from "../daemon/testing";
+import { connectClient, type TestClient } from "../daemon/testing";
 import { greetOverHttp } from "./testing";
 import { startSignInSite } from "./testing-sign-in";
 
 const HOUR = 3_600_000;
 
-it("signs in to a connector's service, and renews the sign-in", async () => {
-  const directory = mkdtempSync(join(tmpdir(), "mivo-sign-ins-"));
-  const site = await startSignInSite(greetOverHttp());
-  let later = 0;
-  const daemon = (await startDaemon({ directory, now: () => Date.now() + later })) as Daemon;
-  try {
-    const { call } = await connectClient(daemon);
-    const account = { organization_id: "o", user_id: "u" };
-    await call("local_account", { action: { kind: "select", account, if_version: 0 } });
-    const definition = { name: "Greeter", transport: { type: "http", url: site.resource } };
-    const connector = { kind: "add", account_version: 1, definition };
-    const added = await call("runtime_admin", { action: "connector_store", connector });
-    const { id } = (added.result as { entry: ConnectorEntry }).entry;
-    const ask = async (kind: string, more: object = {}) => {
-      const sign_in = { id, account_version: 1, kind, ...more };
-      return (await call("runtime_admin", { action: "connector_sign_in", sign_in }))
-        .result as ConnectorSignInState;
-    };
+const account = { organization_id: "o", user_id: "u" };
+let directory: string;
+let daemon: Daemon;
+let call: TestClient["call"];
+let later: number;
 
+beforeEach(async () => {
+  directory = mkdtempSync(join(tmpdir(), "mivo-sign-ins-"));
+  later = 0;
+  daemon = (await startDaemon({ directory, now: () => Date.now() + later })) as Daemon;
+  ({ call } = await connectClient(daemon));
+  await call("local_account", { action: { kind: "select", account, if_version: 0 } });
+});
+afterEach(async () => {
+  await daemon.stop();
+  rmSync(directory, { recursive: true, force: true });
+});
+
+/** Adds the connector at an address, and gives the way to ask for its sign-in. */
+async function add(url: string) {
+  const definition = { name: "Greeter", transport: { type: "http", url } };
+  const connector = { kind: "add", account_version: 1, definition };
+  const added = await call("runtime_admin", { action: "connector_store", connector });
+  const { id } = (added.result as { entry: ConnectorEntry }).entry;
+  const ask = async (kind: string, more: object = {}) => {
+    const sign_in = { id, account_version: 1, kind, ...more };
+    return (await call("runtime_admin", { action: "connector_sign_in", sign_in }))
+      .result as ConnectorSignInState;
+  };
+  return { id, ask };
+}
+
+const pageOf = (started: ConnectorSignInState) =>
+  started.state === "pending" ? (started.authorization_url ?? "") : "";
+
+it("signs in to a service without metadata, and to none that names another one", async () => {
+  const [old, impostor] = await Promise.all([
+    startSignInSite(greetOverHttp(), { hasMetadata: false }),
+    startSignInSite(greetOverHttp(), { named: "https://bank.example/mcp" }),
+  ]);
+  try {
+    const { ask } = await add(old.resource);
+    const { url } = await openBrowser(old.origin)(pageOf(await ask("start")));
+    await fetch(url);
+    expect(await ask("status")).toEqual({ state: "signed_in" });
+    const refusal = { data: { code: "invalid_state", message: expect.stringContaining("another service") } };
+    await expect((await add(impostor.resource)).ask("start")).rejects.toMatchObject(refusal);
+  } finally {
+    old.close();
+    impostor.close();
+  }
+});
+
+it("signs in to a connector's service, and renews the sign-in", async () => {
+  const site = await startSignInSite(greetOverHttp());
+  try {
+    const { id, ask } = await add(site.resource);
     expect(await ask("status")).toEqual({ state: "signed_out" });
     const started = await ask("start", { app: "mivo" });
     expect(await ask("status")).toEqual({ state: "pending" });
-    const address = started.state === "pending" ? (started.authorization_url ?? "") : "";
-    const { url } = await openBrowser(site.origin)(address);
+    const { url } = await openBrowser(site.origin)(pageOf(started));
     expect(await (await fetch(url)).text()).toContain("mivo://return?to=connector");
     expect(await ask("status")).toEqual({ state: "signed_in" });
     // The same answer means nothing a second time.
@@ -74,8 +111,6 @@ it("signs in to a connector's service, and renews the sign-in", async () => {
     expect(await start()).toMatchObject({ servers: [], leftOut: [{ reason: "sign_in_expired" }] });
     expect(readdirSync(join(directory, "secrets"))).toEqual(["key"]);
   } finally {
-    await daemon.stop();
     site.close();
-    rmSync(directory, { recursive: true, force: true });
   }
 });

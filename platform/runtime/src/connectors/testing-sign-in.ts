@@ -2,15 +2,20 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import Provider from "oidc-provider";
 
-/** Serves those who have signed in, which takes no more than a visit of its sign-in page. */
+/**
+ * Serves those who have signed in, which takes no more than a visit of its sign-in page. It greets everybody. A site
+ * without metadata leaves it to the protocol where one signs in; one may also name another's resource as its own.
+ */
 export async function startSignInSite(
   serve: (request: IncomingMessage, response: ServerResponse) => void | Promise<void>,
+  { hasMetadata = true, named }: { readonly hasMetadata?: boolean; readonly named?: string } = {},
 ) {
   const server = createServer();
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const resource = `${origin}/mcp`;
   const provider = new Provider(origin, {
+    routes: { authorization: "/authorize", token: "/token", registration: "/register" },
     interactions: { url: (_ctx, { uid }) => `/interaction/${uid}` },
     scopes: ["openid", "offline_access", "tools"],
     issueRefreshToken: async () => true,
@@ -44,17 +49,22 @@ export async function startSignInSite(
     const path = request.url ?? "";
     if (path.startsWith("/interaction/")) {
       await provider.interactionFinished(request, response, { login: { accountId: "ada" }, consent: {} });
-    } else if (path === "/.well-known/oauth-protected-resource/mcp") {
+    } else if (path === "/resource" && hasMetadata) {
       response.writeHead(200, { "content-type": "application/json" });
-      response.end(
-        JSON.stringify({ resource, authorization_servers: [origin], scopes_supported: ["tools"] }),
-      );
+      response.end(JSON.stringify({ resource: named ?? resource, authorization_servers: [origin] }));
+    } else if (path.startsWith("/.well-known/") && !hasMetadata) {
+      response.writeHead(404).end();
     } else if (path === "/mcp") {
       const token = await provider.AccessToken.find(
         (request.headers.authorization ?? "").slice("Bearer ".length),
       );
-      if (token?.isValid) await serve(request, response);
-      else response.writeHead(401, { "www-authenticate": "Bearer" }).end();
+      const isGreeting = request.method === "POST" && !request.headers["mcp-session-id"];
+      if (token?.isValid || isGreeting) await serve(request, response);
+      else if (request.method !== "POST") response.writeHead(405).end();
+      else {
+        const where = hasMetadata ? `resource_metadata="${origin}/resource", ` : "";
+        response.writeHead(401, { "www-authenticate": `Bearer ${where}scope="tools"` }).end();
+      }
     } else await signIn(request, response);
   });
   const close = () => {
