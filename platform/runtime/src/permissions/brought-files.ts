@@ -3,7 +3,7 @@ import { gunzipSync } from "node:zlib";
 import { readTarHeader, TAR_BLOCK, tarRoom } from "@mivo/shared/values/tar";
 import { readArguments, rolesOf } from "./options";
 import { pathFrom } from "./real-path";
-import { runsLater } from "./runs-later";
+import { whatRunsLater } from "./runs-later";
 import { type Arguments, hasChanged, type Place, spoil, touch } from "./shell-place";
 
 // Patches and archives put files where they say themselves, so what they say is looked up.
@@ -11,6 +11,7 @@ import { type Arguments, hasChanged, type Place, spoil, touch } from "./shell-pl
 const MAX_BYTES = 4_000_000;
 const MAX_UNPACKED = 40_000_000;
 const MAX_NAMES = 1000;
+const runsLater = whatRunsLater({});
 
 /** A file as it is before the line runs; null where it may be another one by then. */
 function readBytes(path: string | null, place: Place): Buffer | null {
@@ -37,7 +38,7 @@ function bring(names: readonly string[] | null, into: string | null, place: Plac
   const isLong = names && names.length > MAX_NAMES;
   if (into !== null && (!names || isLong))
     touch(place, "edit", into, { isDeep: true, isPartly: true, isStrange: !names });
-  for (const name of names ?? []) if (!isLong || runsLater(name, {})) touch(place, "edit", `${into}/${name}`);
+  for (const name of names ?? []) if (!isLong || runsLater(name)) touch(place, "edit", `${into}/${name}`);
 }
 
 const PATCH = rolesOf({

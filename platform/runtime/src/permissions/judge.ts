@@ -8,7 +8,7 @@ import type { Effects, Touch } from "./effects";
 import type { FencedFolder } from "./fenced-folders";
 import { matchLimit } from "./limit-match";
 import { realPath, realPlace } from "./real-path";
-import { runsLater } from "./runs-later";
+import { whatRunsLater } from "./runs-later";
 import { type CallEffects, type CheckedCall, effectsOf } from "./tool-call";
 
 /** A limit that binds the coworker of a session. */
@@ -101,11 +101,12 @@ function decide(
 
   const changes = real.filter(({ act }) => act !== "read");
   const kept = askPaths.map((path) => realPath(resolve(folder, path)));
+  const runsLater = whatRunsLater(environment);
   const isKept = ({ act, path, isDeep, isPartly }: (typeof changes)[number]) =>
     [...kept, ...(isPartly ? [realPath(runtimeFolder)] : [])].some(
       (file) => isWithin(file, path) || (isDeep && isWithin(path, file)),
     ) ||
-    runsLater(path, environment, act === "edit" && isDeep) ||
+    runsLater(path, act === "edit" && isDeep) ||
     TELLS_OF_LIMITS.test(relative(realPath(runtimeFolder), path).replaceAll(sep, "/"));
   // A stranger's files may be such as well.
   const isStrange = changes.some((touch) => touch.isStrange && isWithin(touch.path, realPath(folder)));

@@ -1,12 +1,12 @@
-import { delimiter, isAbsolute } from "node:path";
+import { delimiter, dirname, isAbsolute } from "node:path";
 import { isWithin } from "../folders/work-folders";
 import { realPath } from "./real-path";
 
 /** What runs or is obeyed the next time somebody starts one of these, who is not asked then. */
 const RUNS_LATER = {
   "AI apps": `.claude .claude.json .claude-plugin .mcp.json .codex .copilot .config/github-copilot .github/hooks
-    .github/copilot .github/agents .github/skills .cursor .config/cursor .opencode opencode.json opencode.jsonc .config/opencode .antigravity .gemini
-    .agent .agents .vibe .config/vibe`,
+    .github/copilot .github/agents .github/skills .cursor .config/cursor .opencode opencode.json
+    opencode.jsonc .config/opencode .antigravity .gemini .agent .agents .vibe .config/vibe`,
   shells: `.bashrc .bash_profile .bash_login .bash_logout .bash_aliases .profile .zshrc .zshenv .zprofile .zlogin .zlogout
     .kshrc .envrc .inputrc .config/fish .config/powershell .config/zsh microsoft.powershell_profile.ps1
     .tmux.conf .config/tmux .screenrc`,
@@ -14,7 +14,7 @@ const RUNS_LATER = {
   git: `.git/hooks .git/config .git/config.worktree .git/info/attributes .git/modules .git/worktrees .gitconfig
     .config/git .husky .githooks`,
   editors: `.vscode .config/code .config/vscodium .idea .zed .config/zed .vimrc .gvimrc .vim .exrc .nvimrc .nvim.lua
-    .config/nvim .emacs .emacs.d .config/emacs .dir-locals.el .nanorc .config/helix .sublime-project`,
+    .config/nvim .emacs .emacs.d .config/emacs .dir-locals.el .nanorc .config/helix`,
   "the person's session": `.ssh .xprofile .xinitrc .xsession .xsessionrc .pam_environment .config/autostart
     .config/environment.d .config/systemd .local/share/systemd .local/share/applications .local/share/dbus-1
     library/launchagents spool/cron`,
@@ -33,14 +33,17 @@ const OWN_FOLDERS = ["CLAUDE_CONFIG_DIR", "CODEX_HOME", "COPILOT_HOME", "OPENCOD
 /** Whole folders in which some of that lies. */
 const AROUND = /(?:^|[\\/])(?:\.git|\.github|\.config|\.local(?:[\\/]share)?)$/i;
 
-/** The path has to be a real one. `isWhole`: all that lies below is new. */
-export const runsLater = (
-  path: string,
-  environment: Readonly<Record<string, string | undefined>>,
-  isWhole = false,
-): boolean =>
-  IN_PATH.test(path) ||
-  (isWhole && AROUND.test(path)) ||
-  [...(environment.PATH ?? "").split(delimiter), ...OWN_FOLDERS.map((name) => environment[name] ?? "")].some(
-    (folder) => isAbsolute(folder) && isWithin(realPath(folder), path),
-  );
+/** Tells of a real path whether such things lie there. `isWhole`: all that is below it is new. */
+export function whatRunsLater(environment: Readonly<Record<string, string | undefined>>) {
+  const real = (folders: readonly (string | undefined)[]) =>
+    folders
+      .filter((folder) => folder !== undefined && isAbsolute(folder))
+      .map((folder = "") => realPath(folder));
+  const programs = new Set(real(environment.PATH?.split(delimiter) ?? []));
+  const settings = real(OWN_FOLDERS.map((name) => environment[name]));
+  return (path: string, isWhole = false): boolean =>
+    IN_PATH.test(path) ||
+    (isWhole && AROUND.test(path)) ||
+    programs.has(dirname(path)) ||
+    settings.some((folder) => isWithin(folder, path));
+}
