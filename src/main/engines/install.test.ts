@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
@@ -7,7 +7,7 @@ import { packTar } from "@mivo/shared/values/tar";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { buildSettings } from "../app/build-settings";
 import { createProcessRunner, type ProcessRunner } from "../process/runner";
-import { installAdapter } from "./adapter";
+import { installAdapter, updateAdapters } from "./adapter";
 import { installAntigravity, type PinnedDownload } from "./antigravity";
 import { type InstallParts, runEngineInstall } from "./install";
 import type { FollowedResponse } from "./script-download";
@@ -144,15 +144,22 @@ it("has npm get an app's adapter by its lock file, and shows it only once it is 
     const prefix = String(args[args.indexOf("--prefix") + 1]);
     expect(JSON.parse(await readFile(join(prefix, "package-lock.json"), "utf8"))).toHaveProperty("packages");
     await writeFile(join(prefix, "adapter"), "");
-    return { status: "exited", code, stdout: "", stderr: "" };
+    return { status: "exited", code, stdout: "", stderr: "no network" };
   };
   const parts = { adapterPackages: "resources/adapters", runtimeDirectory: folder, run };
   const home = join(folder, "engines/adapters/codex");
-  expect(await installAdapter(parts, "codex")).toBe(false);
+  expect(await installAdapter(parts, "codex")).toBe("npm exited with code 1: no network");
   expect(await readdir(home)).toEqual([]);
   code = 0;
-  expect(await installAdapter(parts, "codex")).toBe(true);
-  expect(await installAdapter(parts, "codex")).toBe(true);
-  expect(await readdir(home)).toHaveLength(1);
-  expect(await installAdapter(parts, "vibe")).toBe(false);
+  expect(await installAdapter(parts, "codex")).toBeUndefined();
+  expect(await installAdapter(parts, "codex")).toBeUndefined();
+  const [version = ""] = await readdir(home);
+  expect(await readdir(home)).toEqual([version]);
+
+  // One that another build left is replaced: first comes the new one, and then the old one goes.
+  await rename(join(home, version), join(home, "0.1.0"));
+  await updateAdapters(parts, ["claude", "codex"]);
+  expect(await readdir(home)).toEqual(["0.1.0", version]);
+  await updateAdapters(parts, ["claude", "codex"]);
+  expect(await readdir(home)).toEqual([version]);
 });

@@ -1,9 +1,11 @@
+import { lacksAdapter } from "@mivo/shared/engines/adapter";
 import type { EngineLaunch, EngineResult } from "@mivo/shared/engines/contract";
 import type { EngineId } from "@mivo/shared/records/product-fields";
+import { redactText } from "@mivo/shared/redaction/report-redact";
 import { type Harness, ListHarnessesOutputSchema } from "@mivo/shared/runtime/protocol/harness";
 import { reportMainError } from "../process/errors";
 import type { HarnessLister } from "../runtime/harnesses";
-import { installAdapter } from "./adapter";
+import { type AdapterParts, installAdapter } from "./adapter";
 import { cursorAgentInstalled, type EngineAction, engineCommandFor } from "./commands";
 import { type InstallListener, type InstallParts, runEngineInstall } from "./install";
 import { type CommandContext, type LoginListener, runEngineCommand } from "./login";
@@ -20,16 +22,12 @@ export interface EngineRunnerParts extends CommandContext {
   readonly harnesses: HarnessLister;
   readonly install: Omit<InstallParts, "run" | "reachable" | "log">;
   /** What stands between Mivo and some of the apps. */
-  readonly adapterPackages: string;
+  readonly adapters: AdapterParts;
   /** Hears how each action ended. */
   readonly observe: (action: EngineAction, engine: EngineId, result: EngineResult) => void;
 }
 
 const MAX_DIAGNOSTIC = 4096;
-
-/** The app itself is here, and Mivo cannot talk to it yet. */
-const lacksAdapter = (harness: Harness | undefined): boolean =>
-  harness?.command_path !== undefined && harness.installed === false;
 
 /** Installs an AI app, signs in to it or asks whether someone is signed in. Never fails. */
 export function createEngineRunner(parts: EngineRunnerParts): (run: EngineRun) => Promise<EngineResult> {
@@ -40,14 +38,14 @@ export function createEngineRunner(parts: EngineRunnerParts): (run: EngineRun) =
     return harnesses.find(({ id }) => id === engine);
   }
 
-  async function install({ engine, listener }: EngineRun): Promise<EngineResult> {
+  /** The app itself, without what stands between it and Mivo. */
+  async function installApp({ engine, listener }: EngineRun): Promise<EngineResult> {
     let found = "";
     const reachable = async () => {
       try {
-        let harness = await find(engine, true);
-        if (lacksAdapter(harness) && (await addAdapter(engine))) harness = await find(engine, true);
+        const harness = await find(engine, true);
         found = harness?.install_diagnostic ?? "";
-        return harness?.installed === true && !harness.stale;
+        return harness?.command_path !== undefined || (harness?.installed === true && !harness.stale);
       } catch (error) {
         reportMainError(error, { site: "main.engine.install-lookup" });
         return false;
@@ -59,10 +57,6 @@ export function createEngineRunner(parts: EngineRunnerParts): (run: EngineRun) =
         { engine, platform },
         listener,
       );
-    if (lacksAdapter(await find(engine, false).catch(() => undefined))) {
-      listener.onStep("zip");
-      if (await reachable()) return { ok: true, code: 0, step: "zip" };
-    }
     const isUpdate = engineCommandFor(
       "install",
       engine,
@@ -78,15 +72,23 @@ export function createEngineRunner(parts: EngineRunnerParts): (run: EngineRun) =
     return { ...result, diagnostic };
   }
 
-  const addAdapter = (engine: EngineId) =>
-    installAdapter(
-      {
-        adapterPackages: parts.adapterPackages,
-        runtimeDirectory: parts.install.runtimeDirectory,
-        run: runners.engine,
-      },
-      engine,
-    );
+  const isUnconnected = async (engine: EngineId) =>
+    lacksAdapter(await find(engine, false).catch(() => undefined));
+
+  async function install(run: EngineRun): Promise<EngineResult> {
+    const { engine, listener } = run;
+    const isThere = await isUnconnected(engine);
+    const result: EngineResult = isThere ? { ok: true, code: 0, step: "adapter" } : await installApp(run);
+    if (!isThere && !(await isUnconnected(engine))) return result;
+    listener.onStep("adapter");
+    listener.onProgress({ step: "adapter", index: 1, count: 1, percent: null });
+    const failure = await installAdapter(parts.adapters, engine);
+    // Whoever asks next is to hear of it.
+    await find(engine, true).catch(() => undefined);
+    if (failure === undefined) return result;
+    const detail = redactText(failure, "").slice(-MAX_DIAGNOSTIC);
+    return { ok: false, error: "no_adapter", detail, diagnostic: detail };
+  }
 
   /** These are run by the command under which the Runtime found them, and by no other. */
   async function launchOf(engine: EngineId): Promise<EngineLaunch | undefined> {

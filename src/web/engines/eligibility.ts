@@ -1,3 +1,4 @@
+import { lacksAdapter } from "@mivo/shared/engines/adapter";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { isCatalogWarming } from "@mivo/shared/runtime/protocol/errors";
@@ -29,7 +30,10 @@ export const INELIGIBLE_REASON_KEYS: Partial<Readonly<Record<Harness["routing_re
   missing_capability: "newChat.ineligible.missingCapability",
 };
 
-type ListedEngine = Pick<Harness, "id" | "enabled" | "added" | "routing_reason" | "copilot_mcp_blocked">;
+type ListedEngine = Pick<
+  Harness,
+  "id" | "enabled" | "added" | "installed" | "command_path" | "routing_reason" | "copilot_mcp_blocked"
+>;
 
 /** Why the AI app cannot take a new chat; null where it can. */
 export function engineIneligibility(
@@ -43,6 +47,7 @@ export function engineIneligibility(
   if (!harness) return "newChat.ineligible.notFound";
   if (!harness.enabled) return "newChat.ineligible.disabled";
   if (harness.copilot_mcp_blocked) return "engines.detail.copilotPolicy";
+  if (lacksAdapter(harness)) return "newChat.ineligible.unconnected";
   return INELIGIBLE_REASON_KEYS[harness.routing_reason] ?? null;
 }
 

@@ -43,6 +43,7 @@ const STATES: readonly (readonly [EngineStatusRow, Partial<RowContext>?])[] = [
   [row("vibe", "loggedOut", { added: false, reportedLoggedIn: false })],
   [row("claude", "loading")],
   [row("cursor", "notInstalled")],
+  [row("claude", "unconnected")],
   [row("opencode", "installing"), { step: "script" }],
   [row("antigravity", "finishing")],
   [row("cursor", "notInstalled"), { step: "browser" }],

@@ -72,8 +72,8 @@ export const EngineLoginEventSchema = z.strictObject({
 });
 export type EngineLoginEvent = z.infer<typeof EngineLoginEventSchema>;
 
-/** The ways to install an AI app, in the order in which they are tried. */
-export const InstallStepSchema = z.enum(["winget", "script", "browser", "zip"]);
+/** The ways to install an AI app, in the order in which they are tried; last comes what stands between it and Mivo. */
+export const InstallStepSchema = z.enum(["winget", "script", "browser", "zip", "adapter"]);
 export type InstallStep = z.infer<typeof InstallStepSchema>;
 
 const StepNumber = z.int().min(1).max(3).optional();
@@ -111,7 +111,16 @@ export const EngineResultSchema = z.discriminatedUnion("ok", [
   }),
   z.strictObject({
     ok: z.literal(false),
-    error: z.enum(["invalid", "unsupported", "failed", "expired", "invalid_grant", "malformed_auth_code"]),
+    error: z.enum([
+      "invalid",
+      "unsupported",
+      "failed",
+      /** The app is there, and its adapter could not be had. */
+      "no_adapter",
+      "expired",
+      "invalid_grant",
+      "malformed_auth_code",
+    ]),
     detail: Detail,
     diagnostic: Detail,
   }),

@@ -25,6 +25,7 @@ import { providerVariables } from "./opencode-providers";
 import type { Probe } from "./probe";
 import { createProbes } from "./probes";
 import type { LaunchCommand } from "./protocol";
+import { findSpeaker, type Speaker } from "./speakers";
 import type { PlanWindow } from "./unsettled";
 
 const PICKS = "_model_picks";
@@ -143,19 +144,22 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   }
 
   /** What Mivo installed to speak for an app does not bring the app along. */
-  function spokenFor(id: EngineId, speaker: string): Record<string, string> {
+  function spokenFor(id: EngineId, { isAdapter }: Speaker): Record<string, string> {
     const { command, spokenFor: variable } = AI_APPS[id];
-    const path = speaker.startsWith(context.directory) ? findCommand(command, environment) : null;
+    const path = isAdapter ? findCommand(command, environment) : null;
     return variable === undefined || path === null ? {} : { [variable]: path };
   }
 
   function launchOf(id: EngineId): LaunchCommand | null {
-    const [command, ...args] = AI_APPS[id].speaks;
-    const path = findCommand(command, environment);
-    if (path === null) return null;
+    const speaker = findSpeaker(AI_APPS[id], environment);
+    if (!speaker) return null;
     const own = id === "opencode" ? providerVariables(context.directory, environment) : {};
     const settings = { ...AI_APPS[id].environment, ...own };
-    return { path, args, env: { ...coworkerEnvironment(environment), ...spokenFor(id, path), ...settings } };
+    return {
+      path: speaker.path,
+      args: speaker.args,
+      env: { ...coworkerEnvironment(environment), ...spokenFor(id, speaker), ...settings },
+    };
   }
 
   const open: Harnesses["open"] = async (harness, start, listener, signal) => {

@@ -50,20 +50,13 @@ function searchFolders({ PATH = "", HOME = homedir(), MIVO_RUNTIME_DIR }: Enviro
     join(HOME, name),
   );
   const system = process.platform === "win32" ? [] : ["/opt/homebrew/bin", "/usr/local/bin"];
-  const own = MIVO_RUNTIME_DIR ? installedFolders(join(MIVO_RUNTIME_DIR, "engines")) : [];
+  // The one app that the application installs itself.
+  const own = MIVO_RUNTIME_DIR ? versionsIn(join(MIVO_RUNTIME_DIR, "engines", "antigravity")) : [];
   return [...new Set([...PATH.split(delimiter).filter(Boolean), ...usual, ...system, ...own])];
 }
 
-/** What the application installs itself: Antigravity, and what stands between Mivo and some apps. */
-const installedFolders = (engines: string): readonly string[] => [
-  ...versionsIn(join(engines, "antigravity")),
-  ...["claude", "codex"]
-    .flatMap((app) => versionsIn(join(engines, "adapters", app)))
-    .map((version) => join(version, "node_modules", ".bin")),
-];
-
 /** A folder for each version, the newest first. */
-function versionsIn(folder: string): readonly string[] {
+export function versionsIn(folder: string): readonly string[] {
   try {
     return readdirSync(folder)
       .filter((version) => !version.startsWith("."))

@@ -4,6 +4,7 @@ import { type AiApp, absenceOf } from "./apps";
 import { type ProgramEnd, runToEnd } from "./child";
 import { appEnvironment, type Environment, findCommand } from "./environment";
 import { within } from "./fence";
+import { findSpeaker } from "./speakers";
 
 const PROBE_TIMEOUT_MS = 15_000;
 
@@ -45,9 +46,8 @@ export async function probeApp(
     const command = within(fence, { path, args });
     return runToEnd(command.path, command.args, options);
   };
-  const [speaker, ...args] = app.speaks;
-  const speakerPath = findCommand(speaker, environment);
-  const canSpeak = speakerPath !== null;
+  const speaker = findSpeaker(app, environment);
+  const canSpeak = speaker !== null;
 
   async function isSignedIn(path: string): Promise<boolean | null> {
     if (app.signedIn === "works without") return true;
@@ -55,11 +55,11 @@ export async function probeApp(
       const status = await run(path, app.signedIn);
       return status && status.code === 0;
     }
-    if (!canSpeak) return null;
+    if (!speaker) return null;
     // The protocol takes long to load, and most apps are asked without it.
     const { letsIn } = await import("./protocol");
     return letsIn(
-      within(fence, { path: speakerPath, args, env: options.env }),
+      within(fence, { path: speaker.path, args: speaker.args, env: options.env }),
       options.cwd,
       PROBE_TIMEOUT_MS,
     );

@@ -10,6 +10,8 @@ interface InstallOutcome {
   /** The app's download page was opened: the rest is the person's. */
   readonly opened: boolean;
   readonly failed: boolean;
+  /** The app is there, and only what stands between it and Mivo is not. */
+  readonly unconnected: boolean;
   /** It was opened because the installer could not be downloaded. */
   readonly downloadFailed: boolean;
   /** The end of what the installer said. */
@@ -30,6 +32,7 @@ export async function installEngine(engine: EngineId): Promise<InstallOutcome> {
   return {
     opened,
     failed: !opened && engineCheckFailed("install", result),
+    unconnected: !result.ok && result.error === "no_adapter",
     downloadFailed: opened && result.downloadFailed === true,
     ...(result.detail !== undefined && { detail: result.detail }),
   };

@@ -1,3 +1,4 @@
+import { lacksAdapter } from "@mivo/shared/engines/adapter";
 import type { InstallStep } from "@mivo/shared/engines/contract";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { reportHandledError } from "@mivo/shared/report/handled";
@@ -134,9 +135,10 @@ function endFoundInstall(engine: EngineId, actionId: number) {
 /** Ends each install whose app the Runtime has found. */
 function endFoundInstalls() {
   const { harnesses, error } = getHarnessState();
-  for (const { id, installed } of harnesses) {
-    const engine = id as EngineId;
-    if (!installed || engineInstallMethodStore.get(engine) !== "browser") continue;
+  for (const harness of harnesses) {
+    const engine = harness.id as EngineId;
+    if (!(harness.installed || lacksAdapter(harness)) || engineInstallMethodStore.get(engine) !== "browser")
+      continue;
     setEngineInstallMethod(engine, null);
     setEngineNotice(engine, false);
   }

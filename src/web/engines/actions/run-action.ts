@@ -27,21 +27,24 @@ export async function runEngineAction(
   return action === "install" ? install(engine, refresh) : signInToEngine(engine, options);
 }
 
-const FAILURE = { title: "engines.install.failedTitle", detail: "engines.install.reason" } as const;
+const FAILURES = {
+  install: { title: "engines.install.failedTitle", detail: "engines.install.reason" },
+  connect: { title: "engines.connect.failedTitle", detail: "engines.connect.reason" },
+} as const;
 
 async function install(engine: EngineId, refresh: RefreshHarnesses) {
   const isCurrent = currentOwner("account");
   const values = { engine: AI_APP_CATALOG[engine].name };
   setEngineNotice(engine, false);
   const id = beginEngineAction(engine, "installing");
-  const { opened, failed, downloadFailed, detail } = await installEngine(engine);
+  const { opened, failed, unconnected, downloadFailed, detail } = await installEngine(engine);
   if (!isCurrent()) {
     clearEngineInstall(engine, id);
     return;
   }
   if (!opened && !failed) {
     // Nothing that went wrong earlier counts any more.
-    dismissToastsByTitle(FAILURE.title, values);
+    for (const { title } of Object.values(FAILURES)) dismissToastsByTitle(title, values);
     const look = () => void refresh(true, false, { check: engine });
     if (!finishEngineInstall(engine, id, look)) return;
     setEngineInstallMethod(engine, null);
@@ -54,7 +57,8 @@ async function install(engine: EngineId, refresh: RefreshHarnesses) {
   if (failed) {
     setEngineNotice(engine, detail === undefined ? "installFailed" : { detail });
     const retry = () => void install(engine, refresh);
-    showErrorToast({ key: FAILURE.title, values }, { detail: { key: FAILURE.detail, values }, retry });
+    const failure = FAILURES[unconnected ? "connect" : "install"];
+    showErrorToast({ key: failure.title, values }, { detail: { key: failure.detail, values }, retry });
   }
   await refresh(true, false, engine);
 }

@@ -135,16 +135,20 @@ function buttonOf(row: EngineStatusRow, isLeftToPerson: boolean, context: RowCon
   if (action === null || (mode === "add" && row.status === "policyBlocked")) return null;
   if (!setupOn && action !== "checkAgain") return null;
   const isRetry = action === "install" && (notice === "installFailed" || typeof notice === "object");
+  const isConnection = action === "install" && row.status === "unconnected";
   const isLoginCheck =
     action === "checkAgain" && row.status === "loggedOut" && row.reportedLoggedIn !== undefined;
-  const isNext = action === (phase === "missing" ? "install" : "logIn");
+  const isNext =
+    phase === "unconnected" ? isConnection : action === (phase === "missing" ? "install" : "logIn");
   return {
     action,
     label: isRetry
       ? "engines.action.tryAgain"
-      : isLoginCheck
-        ? "engines.action.checkLogin"
-        : ENGINE_ACTION_KEYS[action],
+      : isConnection
+        ? "engines.action.connect"
+        : isLoginCheck
+          ? "engines.action.checkLogin"
+          : ENGINE_ACTION_KEYS[action],
     variant: mode === "setup" && isNext ? "primary" : "secondary",
     busy: pending !== undefined || (row.checking === true && action === "checkAgain"),
   };

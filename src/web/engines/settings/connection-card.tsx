@@ -131,6 +131,7 @@ interface ActionButtonProps {
 
 function labelOf({ id, status }: EngineStatusRow, action: EngineAction): MessageKey {
   if (action === "logIn") return "engines.details.profileSignIn";
+  if (status === "unconnected") return "engines.action.connect";
   const isLoginCheck = action === "checkAgain" && id === "vibe" && status === "loggedOut";
   return isLoginCheck ? "engines.action.checkLogin" : ENGINE_ACTION_KEYS[action];
 }

@@ -1,3 +1,4 @@
+import { lacksAdapter } from "@mivo/shared/engines/adapter";
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
 import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import type { EngineActionState } from "../actions/operations";
@@ -16,6 +17,8 @@ export type EngineStatus =
   /** Installed, and not found yet. */
   | "finishing"
   | "notInstalled"
+  /** Installed, and what stands between it and Mivo is missing. */
+  | "unconnected"
   /** Nobody could tell whether it is installed. */
   | "unchecked"
   | "unsupported"
@@ -109,6 +112,7 @@ function actionStatus(action: EngineActionState | undefined): EngineStatus | nul
 function installStatus(harness: Harness | undefined, loading: boolean): EngineStatus | null {
   if (!harness) return loading ? "loading" : "notInstalled";
   if (harness.installed === null) return "unchecked";
+  if (lacksAdapter(harness)) return "unconnected";
   return harness.installed ? null : "notInstalled";
 }
 
@@ -161,11 +165,12 @@ const readyEnginesFirst = (rows: readonly EngineStatusRow[]): readonly EngineSta
 ];
 
 /** What somebody who chooses their AI apps has to do first. */
-export type EngineSetupPhase = "checking" | "detected" | "loggedOut" | "missing";
+export type EngineSetupPhase = "checking" | "detected" | "unconnected" | "loggedOut" | "missing";
 
 export function engineSetupPhase(rows: readonly EngineStatusRow[]): EngineSetupPhase {
   if (rows.some(({ status, checking }) => status === "loading" || checking)) return "checking";
   if (rows.some(isEngineReady)) return "detected";
+  if (rows.some(({ status }) => status === "unconnected")) return "unconnected";
   const isThere = ({ installed, waiting, status }: EngineStatusRow) =>
     (installed && status !== "unsupported" && status !== "policyBlocked") ||
     waiting ||
@@ -197,6 +202,7 @@ export function engineRowAction(row: EngineStatusRow): EngineAction | null {
     case "policyBlocked":
       return "checkAgain";
     case "notInstalled":
+    case "unconnected":
       return "install";
     case "loggedOut":
       return signInActionOf(row);

@@ -22,6 +22,7 @@ export const ENGINE_STATUS_KEYS = {
   installing: "engines.status.installing",
   finishing: "engines.status.finishing",
   notInstalled: "engines.status.notInstalled",
+  unconnected: "engines.status.unconnected",
   unchecked: "engines.status.unchecked",
   unsupported: "engines.status.unsupported",
   policyBlocked: "engines.status.unavailable",
@@ -50,6 +51,7 @@ const SHARED_LINES: Readonly<Partial<Record<EngineStatus, MessageKey>>> = {
   prerequisite: "engines.antigravity.prerequisite",
   unsupported: "engines.detail.unsupported",
   finishing: "engines.detail.finishing",
+  unconnected: "engines.detail.unconnected",
 };
 
 const waitingKey = ({ id }: EngineStatusRow): MessageKey =>
@@ -131,6 +133,11 @@ export const ENGINE_SETUP_COPY: Readonly<Record<EngineSetupPhase, SetupCopy>> = 
   checking: { title: "setup.checking.title", ...CHOICE },
   detected: { title: "setup.chooseEngines.titleTrial", ...CHOICE },
   missing: { title: "setup.missing.title", body: "setup.missing.body", footer: "setup.missing.footer" },
+  unconnected: {
+    title: "setup.unconnected.title",
+    body: "setup.unconnected.body",
+    footer: CHOICE.footer,
+  },
   loggedOut: {
     title: "setup.loggedOut.title",
     body: "setup.loggedOut.body",

@@ -31,6 +31,13 @@ export const EN_ENGINES = {
   "engines.status.notInUse": "Not in use",
   "engines.status.loggedOut": "Signed out",
   "engines.status.installing": "Installing",
+  "engines.status.unconnected": "Not connected",
+  "engines.detail.unconnected": "Installed. Mivo still needs a small program that connects the two.",
+  "engines.action.connect": "Connect",
+  "engines.install.adapter": "Downloading what connects {engine} with Mivo…",
+  "engines.connect.failedTitle": "{engine} isn’t connected yet",
+  "engines.connect.reason":
+    "{engine} is installed, but Mivo couldn’t download what connects the two. Check your internet connection, then try again.",
   "engines.status.notInstalled": "Not installed",
   "engines.status.unchecked": "Couldn’t check",
   "engines.status.unsupported": "Unsupported",

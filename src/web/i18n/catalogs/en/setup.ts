@@ -18,6 +18,9 @@ export const EN_SETUP = {
   "setup.missing.body":
     "Your teammates work through an AI app you already pay for. Pick one you have an account with, and Mivo installs it for you.",
   "setup.missing.footer": "Installing may open your web browser so you can log in.",
+  "setup.unconnected.title": "Connect your AI apps",
+  "setup.unconnected.body":
+    "These AI apps are on your computer. Mivo needs a small program to work with each of them, which it downloads once.",
   "setup.loggedOut.title": "Log in to your AI apps",
   "setup.loggedOut.body":
     "These AI apps are on your computer, but you’re not logged in to them. Mivo can’t use them until you log in.",

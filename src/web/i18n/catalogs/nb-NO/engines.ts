@@ -36,6 +36,13 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.status.notInUse": "Ikke i bruk",
   "engines.status.loggedOut": "Logget ut",
   "engines.status.installing": "Installeres",
+  "engines.status.unconnected": "Ikke tilkoblet",
+  "engines.detail.unconnected": "Installert. Mivo trenger fortsatt et lite program som kobler dem sammen.",
+  "engines.action.connect": "Koble til",
+  "engines.install.adapter": "Laster ned det som kobler {engine} til Mivo…",
+  "engines.connect.failedTitle": "{engine} er ikke koblet til ennå",
+  "engines.connect.reason":
+    "{engine} er installert, men Mivo kunne ikke laste ned det som kobler dem sammen. Sjekk internettforbindelsen, og prøv igjen.",
   "engines.status.notInstalled": "Ikke installert",
   "engines.status.unchecked": "Kunne ikke sjekkes",
   "engines.status.unsupported": "Støttes ikke",

@@ -27,6 +27,7 @@ export const NB_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
   "newChat.ineligible.logIn": "Logg inn på {engine}",
   "newChat.ineligible.openEngines": "Åpne KI-apper",
   "newChat.ineligible.disabled": "Denne KI-appen er slått av",
+  "newChat.ineligible.unconnected": "Denne KI-appen er installert, men ikke koblet til Mivo ennå",
   "newChat.ineligible.notInstalled": "Denne KI-appen er ikke installert",
   "newChat.ineligible.unhealthy": "Denne KI-appen svarer ikke",
   "newChat.ineligible.loggedOut": "Logg inn på denne KI-appen først",

@@ -21,6 +21,9 @@ export const NB_SETUP: Translation<typeof EN_SETUP> = {
   "setup.missing.body":
     "Teamkollegene dine jobber via en KI-app du allerede betaler for. Velg en du har konto hos, så installerer Mivo den for deg.",
   "setup.missing.footer": "Under installasjonen kan nettleseren åpnes, så du kan logge inn.",
+  "setup.unconnected.title": "Koble til KI-appene dine",
+  "setup.unconnected.body":
+    "Disse KI-appene finnes på datamaskinen din. Mivo trenger et lite program for å jobbe med hver av dem, og laster det ned én gang.",
   "setup.loggedOut.title": "Logg inn på KI-appene dine",
   "setup.loggedOut.body":
     "Disse KI-appene finnes på datamaskinen din, men du er ikke logget inn på dem. Mivo kan ikke bruke dem før du logger inn.",

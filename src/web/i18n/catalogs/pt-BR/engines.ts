@@ -35,6 +35,13 @@ export const PT_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.status.notInUse": "Fora de uso",
   "engines.status.loggedOut": "Desconectado",
   "engines.status.installing": "Instalando",
+  "engines.status.unconnected": "Não conectado",
+  "engines.detail.unconnected": "Instalado. O Mivo ainda precisa de um pequeno programa que conecta os dois.",
+  "engines.action.connect": "Conectar",
+  "engines.install.adapter": "Baixando o que conecta o {engine} ao Mivo…",
+  "engines.connect.failedTitle": "O {engine} ainda não está conectado",
+  "engines.connect.reason":
+    "O {engine} está instalado, mas o Mivo não conseguiu baixar o que conecta os dois. Verifique sua conexão com a internet e tente novamente.",
   "engines.status.notInstalled": "Não instalado",
   "engines.status.unchecked": "Não verificado",
   "engines.status.unsupported": "Não compatível",

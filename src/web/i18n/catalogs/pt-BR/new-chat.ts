@@ -28,6 +28,7 @@ export const PT_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
   "newChat.ineligible.logIn": "Fazer login no {engine}",
   "newChat.ineligible.openEngines": "Abrir Apps de IA",
   "newChat.ineligible.disabled": "Este app de IA está desativado",
+  "newChat.ineligible.unconnected": "Este app de IA está instalado, mas ainda não está conectado ao Mivo",
   "newChat.ineligible.notInstalled": "Este app de IA não está instalado",
   "newChat.ineligible.unhealthy": "Este app de IA não está respondendo",
   "newChat.ineligible.loggedOut": "Faça login neste app de IA primeiro",

@@ -21,6 +21,9 @@ export const PT_SETUP: Translation<typeof EN_SETUP> = {
   "setup.missing.body":
     "Seus colegas de equipe trabalham por meio de um app de IA que você já assina. Escolha um em que você tenha conta, e o Mivo faz a instalação para você.",
   "setup.missing.footer": "A instalação pode abrir o navegador para você fazer login.",
+  "setup.unconnected.title": "Conecte seus apps de IA",
+  "setup.unconnected.body":
+    "Estes apps de IA estão no seu computador. O Mivo precisa de um pequeno programa para trabalhar com cada um, e o baixa uma única vez.",
   "setup.loggedOut.title": "Faça login nos seus apps de IA",
   "setup.loggedOut.body":
     "Estes apps de IA estão no seu computador, mas você ainda não fez login neles. O Mivo só pode usá-los depois do login.",
