@@ -32,7 +32,7 @@ export const EN_ENGINES = {
   "engines.status.loggedOut": "Signed out",
   "engines.status.installing": "Installing",
   "engines.status.unconnected": "Not connected",
-  "engines.detail.unconnected": "Installed. Mivo still needs a small program that connects the two.",
+  "engines.detail.unconnected": "Installed. Mivo needs a small download to work with it.",
   "engines.action.connect": "Connect",
   "engines.install.adapter": "Downloading what connects {engine} with Mivo…",
   "engines.connect.failedTitle": "{engine} isn’t connected yet",

@@ -37,7 +37,7 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.status.loggedOut": "Logget ut",
   "engines.status.installing": "Installeres",
   "engines.status.unconnected": "Ikke tilkoblet",
-  "engines.detail.unconnected": "Installert. Mivo trenger fortsatt et lite program som kobler dem sammen.",
+  "engines.detail.unconnected": "Installert. Mivo trenger en liten nedlasting for å jobbe med den.",
   "engines.action.connect": "Koble til",
   "engines.install.adapter": "Laster ned det som kobler {engine} til Mivo…",
   "engines.connect.failedTitle": "{engine} er ikke koblet til ennå",

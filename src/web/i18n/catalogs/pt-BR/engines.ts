@@ -36,7 +36,7 @@ export const PT_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.status.loggedOut": "Desconectado",
   "engines.status.installing": "Instalando",
   "engines.status.unconnected": "Não conectado",
-  "engines.detail.unconnected": "Instalado. O Mivo ainda precisa de um pequeno programa que conecta os dois.",
+  "engines.detail.unconnected": "Instalado. O Mivo precisa de um pequeno download para trabalhar com ele.",
   "engines.action.connect": "Conectar",
   "engines.install.adapter": "Baixando o que conecta o {engine} ao Mivo…",
   "engines.connect.failedTitle": "O {engine} ainda não está conectado",
