@@ -190,7 +190,10 @@ it("brings in connectors of the AI apps without showing their keys", async () =>
     url: "https://greeter.example/mcp",
     headers: { Authorization: `Bearer ${KEY}` },
   };
-  const settings = { mcpServers: { greeter, site }, projects: { "/plans": { mcpServers: { greeter } } } };
+  // The same server under the same name, for another account.
+  const other = { ...greeter, args: ["-y", "greeter", "--api-key", `other-${KEY}`] };
+  const projects = { "/plans": { mcpServers: { greeter } }, "/other": { mcpServers: { greeter: other } } };
+  const settings = { mcpServers: { greeter, site }, projects };
   writeFileSync(join(home, ".claude.json"), JSON.stringify(settings));
   mkdirSync(join(home, ".cursor"));
   writeFileSync(
@@ -209,6 +212,7 @@ it("brings in connectors of the AI apps without showing their keys", async () =>
       flagged_keys: ["api-key"],
     },
     { definition: { transport: { headers } }, flagged_keys: [] },
+    { sources: [{ project: "/other" }], definition: { transport: { args } } },
   ]);
   expect(JSON.stringify(found)).not.toContain(KEY);
 
@@ -217,8 +221,8 @@ it("brings in connectors of the AI apps without showing their keys", async () =>
     const reply = await ask<ConnectorImportResult>("import", { account_version: 1, ids, confirm: [] });
     return reply.results.map(({ status }) => status);
   };
-  expect(await bring()).toEqual(["imported", "imported", "missing"]);
-  expect(await bring()).toEqual(["exists", "exists", "missing"]);
+  expect(await bring()).toEqual(["imported", "imported", "imported", "missing"]);
+  expect(await bring()).toEqual(["exists", "exists", "exists", "missing"]);
   const { entries } = await ask<{ entries: readonly ConnectorEntry[] }>("list");
   const added = entries.find(({ definition }) => definition.name === "greeter");
   const keysOf = async () => (await ask<{ keys: object }>("status", { id: added?.id })).keys;
@@ -228,12 +232,20 @@ it("brings in connectors of the AI apps without showing their keys", async () =>
   expect(await keysOf()).toEqual({ TOKEN: true, CONNECTOR_KEY_1: true });
 });
 
-it("keeps the key in an address that a command gets, and fills it in when the command starts", async () => {
+it("keeps the keys in addresses that a command gets, and fills them in when the command starts", async () => {
   const address = (key: string) => `https://greeter.example/mcp?level=1&token=${key}`;
-  const args = [program, address(KEY)];
-  const entry = await add({ name: "Remote", transport: { type: "stdio", command: "node", args } });
-  expect(entry.definition.transport).toMatchObject({ args: [program, address(saved("CONNECTOR_KEY_1"))] });
-  expect(await ask("status", { id: entry.id })).toMatchObject({ keys: { CONNECTOR_KEY_1: true } });
+  const store = (key: string) => `postgresql://ana:${key}@store.example/plans`;
+  const transport = (first: string, second: string) => ({
+    type: "stdio",
+    command: "node",
+    args: [program, address(first)],
+    env: { STORE: store(second) },
+  });
+  const entry = await add({ name: "Remote", transport: transport(KEY, KEY) });
+  expect(entry.definition.transport).toEqual(transport(saved("CONNECTOR_KEY_1"), saved("CONNECTOR_KEY_2")));
+  expect(await ask("status", { id: entry.id })).toMatchObject({
+    keys: { CONNECTOR_KEY_1: true, CONNECTOR_KEY_2: true },
+  });
   await turnOn(entry, { kind: "coworker", id: "cy" });
   const { said } = await say('use Remote greet {"name":"Cy"}', undefined, "cy");
   expect(said).toContain("Hello Cy, says the command");

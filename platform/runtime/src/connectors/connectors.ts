@@ -20,6 +20,7 @@ import type { RuntimeContext } from "../context";
 import type { Environment } from "../harness/environment";
 import { refuse } from "../refusal";
 import { errorText } from "../runtime/log";
+import { secretsOpen } from "../secrets/secret-files";
 import { findCatalogEntry } from "./catalog";
 import { type ChatConnectors, createChatConnectors, IS_COMPUTER_OFF_BY_DEFAULT } from "./chat-connectors";
 import { keyNames, referenceTo, showsKey } from "./definition";
@@ -110,22 +111,16 @@ export function createConnectors(
     };
   }
 
-  /** A connector counts as the same when it is reached in the same way. */
-  function has(owner: RecordOwner, { transport }: ConnectorDefinition): boolean {
-    const way = JSON.stringify(transport);
-    return saved
-      .list(owner, { limit: Number.MAX_SAFE_INTEGER })
-      .some(({ definition }) => JSON.stringify(definition.transport) === way);
-  }
-
   async function bringIn(owner: RecordOwner, ids: readonly string[]): Promise<ConnectorImportResult> {
+    await secretsOpen(context.directory);
     const servers = new Map((await findConnectors(environment)).map((server) => [server.found.id, server]));
+    const there = saved.list(owner, { limit: Number.MAX_SAFE_INTEGER });
     const results = ids.map((id): ConnectorImportResult["results"][number] => {
       const server = servers.get(id);
       if (!server) return { id, status: "missing" };
-      if (has(owner, server.found.definition)) return { id, status: "exists" };
+      if (there.some((connector) => saved.isSame(connector, server))) return { id, status: "exists" };
       try {
-        saved.save(owner, server.definition);
+        saved.save(owner, server.definition, { foundAs: id });
         return { id, status: "imported" };
       } catch (error) {
         context.log("error", "A connector could not be brought in", { error: errorText(error) });
@@ -171,11 +166,11 @@ export function createConnectors(
         return bringIn(owner, request.ids);
       case "add":
         requireUsable(request.definition);
-        return { entry: entryOf(saved.save(owner, request.definition, request.keys)) };
+        return { entry: entryOf(saved.save(owner, request.definition, { keys: request.keys })) };
       case "edit": {
         requireUsable(request.definition);
         const before = { ...find(owner, request.id), version: request.if_version };
-        return { entry: entryOf(saved.save(owner, request.definition, request.keys, before)) };
+        return { entry: entryOf(saved.save(owner, request.definition, { keys: request.keys, before })) };
       }
       case "remove":
         saved.remove(owner, find(owner, request.id), request.if_version);
@@ -198,7 +193,7 @@ export function createConnectors(
         return { deliveries: request.chat_ids.map((chat) => deliveryTo(chat, request.connector_id)) };
       case "add_registry": {
         const definition = await definitionOf(request.registry_id, request.name);
-        const connector = saved.save(owner, definition, request.keys);
+        const connector = saved.save(owner, definition, { keys: request.keys });
         setupOf(connector);
         return { entry: entryOf(connector) };
       }

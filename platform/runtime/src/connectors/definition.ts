@@ -1,5 +1,6 @@
 import { isCredentialName, redactedConnectorUrl, urlSecrets } from "@mivo/shared/connectors/address";
 import { credentialOption } from "@mivo/shared/connectors/command-line";
+import { KEY_SCHEME, replaceSecrets } from "@mivo/shared/connectors/secrets-in-text";
 import type { ConnectorDefinition, ConnectorTransport } from "@mivo/shared/connectors/store";
 
 /** Stands in a definition where a saved key belongs. */
@@ -49,15 +50,27 @@ export const showsKey = (args: readonly string[]): boolean =>
     return option !== null && !refersToKey(args[index + option.length - 1] ?? "");
   });
 
+/** A text with references in place of the secrets in it. */
+function hideSecrets(text: string, keep: (secret: string) => string): string {
+  if (redactedConnectorUrl(text) === null) return replaceSecrets(text, keep);
+  const secrets = [...new Set(urlSecrets(new URL(text)))];
+  // One that is written in another way, with escapes, cannot be cut out.
+  if (!secrets.every((secret) => text.includes(secret))) return keep(text);
+  return secrets.reduce((shown, secret) => {
+    const reference = keep(secret);
+    return shown.replaceAll(secret, () => reference);
+  }, text);
+}
+
 /** A command's arguments with references in place of the keys in them, and those keys. */
-export function separateArguments(args: readonly string[]): {
+export function separateArguments(
+  args: readonly string[],
+  nextKey = keyNamer(keyNames({ name: "", transport: { type: "stdio", command: "", args: [...args] } })),
+): {
   readonly args: string[];
   readonly keys: Texts;
 } {
   const keys: Record<string, string> = {};
-  const nextKey = keyNamer(
-    keyNames({ name: "", transport: { type: "stdio", command: "", args: [...args] } }),
-  );
   const keep = (secret: string) => {
     const key = nextKey();
     keys[key] = secret;
@@ -69,15 +82,7 @@ export function separateArguments(args: readonly string[]): {
       const value = arg.indexOf("=") + 1;
       return arg.slice(0, value) + keep(arg.slice(value));
     }
-    if (credentialOption(args, index - 1)?.length === 2) return keep(arg);
-    if (redactedConnectorUrl(arg) === null) return arg;
-    const secrets = [...new Set(urlSecrets(new URL(arg)))];
-    // One that is written in another way, with escapes, cannot be cut out.
-    if (!secrets.every((secret) => arg.includes(secret))) return keep(arg);
-    return secrets.reduce((text, secret) => {
-      const reference = keep(secret);
-      return text.replaceAll(secret, () => reference);
-    }, arg);
+    return credentialOption(args, index - 1)?.length === 2 ? keep(arg) : hideSecrets(arg, keep);
   });
   return { args: shown, keys };
 }
@@ -92,23 +97,26 @@ interface SeparatedDefinition {
 export function separateSecrets(definition: ConnectorDefinition): SeparatedDefinition {
   const { transport } = definition;
   const keys: Record<string, string> = {};
-  /** Puts references in place of the secret values among some named ones. */
+  const nextKey = keyNamer(keyNames(definition));
+  const keepAs = (key: string, secret: string) => {
+    keys[key] = secret;
+    return referenceTo(key);
+  };
+  /** Puts references in place of the secrets among some named values. */
   function withoutKeys(texts: Texts, nameKey: (name: string) => string): Record<string, string> {
     const shown = Object.entries(texts).map(([name, text]) => {
-      if (text === "" || text.search(REFERENCE) >= 0 || !isCredentialName(name, "header"))
-        return [name, text];
-      // The word in front of a key says how it is used and is no secret.
-      const [scheme = ""] = /^(?:Bearer|Basic|Token|API-?Key)\s+/i.exec(text) ?? [];
-      const key = nameKey(name);
-      keys[key] = text.slice(scheme.length);
-      return [name, scheme + referenceTo(key)];
+      if (text === "" || text.search(REFERENCE) >= 0) return [name, text];
+      if (!isCredentialName(name, "header"))
+        return [name, hideSecrets(text, (secret) => keepAs(nextKey(), secret))];
+      const [scheme = ""] = KEY_SCHEME.exec(text) ?? [];
+      return [name, scheme + keepAs(nameKey(name), text.slice(scheme.length))];
     });
     return Object.fromEntries(shown);
   }
 
   if (transport.type === "stdio") {
     const { args, env } = transport;
-    const separated = args && separateArguments(args);
+    const separated = args && separateArguments(args, nextKey);
     const shown: ConnectorTransport = {
       ...transport,
       ...(separated && { args: separated.args }),
@@ -121,7 +129,6 @@ export function separateSecrets(definition: ConnectorDefinition): SeparatedDefin
     };
   }
   const { type, url, headers } = transport;
-  const nextKey = keyNamer(keyNames(definition));
   const site = redactedConnectorUrl(url);
   const shown: ConnectorTransport = {
     type,

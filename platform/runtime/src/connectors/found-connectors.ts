@@ -1,7 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { redactedConnectorUrl } from "@mivo/shared/connectors/address";
 import { credentialOption } from "@mivo/shared/connectors/command-line";
 import type { ConnectorDefinition, ConnectorTransport, FoundConnector } from "@mivo/shared/connectors/store";
 import type { EngineId } from "@mivo/shared/records/product-fields";
@@ -43,9 +42,10 @@ const SETTINGS_FILES: Readonly<Partial<Record<EngineId, string>>> = {
   antigravity: ".gemini/antigravity/mcp_config.json",
 };
 
-/** A connector of another app, with its secrets still in the definition. */
-interface FoundServer {
+/** A connector of another app. */
+export interface FoundServer {
   readonly found: FoundConnector;
+  /** With its secrets still in it, but for those in a command. */
   readonly definition: ConnectorDefinition;
 }
 
@@ -97,20 +97,21 @@ function readServer(
   source: FoundConnector["sources"][number],
 ): FoundServer | null {
   const { disabled, enabled = true } = server;
-  const read = readTransport(server);
-  if (!read || disabled || !enabled || name.trim() === "") return null;
-  const definition = { name, transport: read.transport };
+  const transport = readTransport(server);
+  if (!transport || disabled || !enabled || name.trim() === "") return null;
+  const { definition, flagged } = withoutCommandKeys({ name, transport });
   const separated = separateSecrets(definition);
   const isSiteWithoutKey =
-    read.transport.type !== "stdio" && separated.address === null && Object.keys(separated.keys).length === 0;
+    transport.type !== "stdio" && separated.address === null && Object.keys(separated.keys).length === 0;
   const ignored = (["cwd", "timeout", "default"] as const).filter((setting) => setting in server);
   return {
     definition,
     found: {
-      id: digestOf(JSON.stringify(separated.definition)),
+      // Two accounts of one service differ only in their secrets.
+      id: digestOf(JSON.stringify({ name, transport })),
       sources: [source],
       definition: separated.definition,
-      flagged_keys: [...read.flagged],
+      flagged_keys: [...flagged],
       sign_in: false,
       ...(isSiteWithoutKey ? { sign_in_unknown: true } : {}),
       ...(ignored.length > 0 ? { ignored } : {}),
@@ -118,26 +119,31 @@ function readServer(
   };
 }
 
-function readTransport(
-  server: Server,
-): { readonly transport: ConnectorTransport; readonly flagged: readonly string[] } | null {
+function readTransport(server: Server): ConnectorTransport | null {
   const url = server.url ?? server.serverUrl;
   if (server.command !== undefined) {
     const [command = "", ...first] = [server.command].flat();
-    const { args, flagged } = withoutKeys([...first, ...(server.args ?? [])]);
     const env = server.env ?? server.environment;
-    return { transport: { type: "stdio", command, args, ...(env ? { env } : {}) }, flagged };
+    return { type: "stdio", command, args: [...first, ...(server.args ?? [])], ...(env ? { env } : {}) };
   }
   if (url === undefined || !/^https?:/.test(url) || !URL.canParse(url)) return null;
   const type = server.type === "sse" ? "sse" : "http";
-  return { transport: { type, url, ...(server.headers ? { headers: server.headers } : {}) }, flagged: [] };
+  return { type, url, ...(server.headers ? { headers: server.headers } : {}) };
 }
 
 /** Leaves out the keys among a command's arguments, which the person can then add, and tells where they stood. */
-function withoutKeys(all: readonly string[]): {
-  readonly args: string[];
+function withoutCommandKeys(definition: ConnectorDefinition): {
+  readonly definition: ConnectorDefinition;
   readonly flagged: readonly string[];
 } {
-  const flagged = all.map((arg, index) => credentialOption(all, index)?.name ?? redactedConnectorUrl(arg));
-  return { args: [...separateArguments(all).args], flagged: flagged.filter((place) => place !== null) };
+  const { transport } = definition;
+  if (transport.type !== "stdio") return { definition, flagged: [] };
+  const { args: all = [] } = transport;
+  const { args } = separateArguments(all);
+  const flagged = args.flatMap((arg, index) =>
+    arg === all[index]
+      ? []
+      : [(credentialOption(all, index) ?? credentialOption(all, index - 1))?.name ?? arg],
+  );
+  return { definition: { ...definition, transport: { ...transport, args } }, flagged };
 }

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import {
   type ConnectorDefinition,
   ConnectorDefinitionSchema,
@@ -11,6 +12,7 @@ import type { RuntimeContext } from "../context";
 import type { StoredRecord } from "../records/records";
 import { hasSecret, readSecret, removeSecret, writeSecret } from "../secrets/secret-files";
 import { separateSecrets } from "./definition";
+import type { FoundServer } from "./found-connectors";
 
 const StoredSchema = z.object({
   definition: ConnectorDefinitionSchema,
@@ -18,6 +20,8 @@ const StoredSchema = z.object({
   keys: z.record(z.string(), z.string()),
   /** The reference of an address that is a secret. */
   address: z.string().nullable(),
+  /** The reference of the id under which it was found in another AI app. */
+  found_as: z.string().nullable().default(null),
 });
 type Stored = z.infer<typeof StoredSchema>;
 
@@ -27,6 +31,14 @@ export interface SavedConnector extends ConnectorEntry, Stored {}
 interface ConnectorSecrets {
   readonly keys: Readonly<Record<string, string>>;
   readonly address: string | null;
+}
+
+interface SaveOptions {
+  readonly keys?: Readonly<Record<string, string>> | undefined;
+  /** The connector as it was; left out, it is a new one. */
+  readonly before?: SavedConnector | null;
+  /** The id under which it was found in another AI app. */
+  readonly foundAs?: string | null;
 }
 
 export type SavedConnectors = ReturnType<typeof createSavedConnectors>;
@@ -40,19 +52,19 @@ export function createSavedConnectors({ directory, records }: Pick<RuntimeContex
     version,
     ...StoredSchema.parse(value),
   });
-  const referencesOf = ({ keys, address }: Stored) => [...Object.values(keys), ...(address ? [address] : [])];
+  const referencesOf = ({ keys, address, found_as }: Stored) =>
+    [...Object.values(keys), address, found_as].filter((reference) => reference !== null);
 
   function get(owner: RecordOwner, id: string): SavedConnector | null {
     const record = records.get(collectionOf(owner), id);
     return record && read(record);
   }
 
-  /** Stores a connector, without an earlier one as a new one. An address that is not shown stays as it was. */
+  /** Stores a connector. An address that is not shown stays as it was. */
   function save(
     owner: RecordOwner,
     definition: ConnectorDefinition,
-    givenKeys: Readonly<Record<string, string>> = {},
-    before: SavedConnector | null = null,
+    { keys: givenKeys = {}, before = null, foundAs = null }: SaveOptions = {},
   ): SavedConnector {
     const separated = separateSecrets(definition);
     const added: string[] = [];
@@ -74,6 +86,7 @@ export function createSavedConnectors({ directory, records }: Pick<RuntimeContex
         definition: isSameAddress ? withPrivateAddress(separated.definition) : separated.definition,
         keys: { ...before?.keys, ...Object.fromEntries(keys) },
         address: separated.address !== null ? keep(separated.address) : isSameAddress ? before.address : null,
+        found_as: foundAs === null ? (before?.found_as ?? null) : keep(foundAs),
       };
       const if_version = before?.version ?? 0;
       const { version } = records.put(collectionOf(owner), id, next, { if_version });
@@ -86,6 +99,17 @@ export function createSavedConnectors({ directory, records }: Pick<RuntimeContex
     }
   }
 
+  function secretsOf({ keys, address }: SavedConnector): ConnectorSecrets {
+    const values = Object.entries(keys).flatMap(([name, reference]) => {
+      const value = readSecret(directory, reference);
+      return value === null ? [] : [[name, value] as const];
+    });
+    return {
+      keys: Object.fromEntries(values),
+      address: address === null ? null : readSecret(directory, address),
+    };
+  }
+
   return {
     get,
     save,
@@ -96,15 +120,13 @@ export function createSavedConnectors({ directory, records }: Pick<RuntimeContex
       records.remove(collectionOf(owner), connector.id, { if_version });
       for (const reference of referencesOf(connector)) removeSecret(directory, reference);
     },
-    secretsOf({ keys, address }: SavedConnector): ConnectorSecrets {
-      const values = Object.entries(keys).flatMap(([name, reference]) => {
-        const value = readSecret(directory, reference);
-        return value === null ? [] : [[name, value] as const];
-      });
-      return {
-        keys: Object.fromEntries(values),
-        address: address === null ? null : readSecret(directory, address),
-      };
+    secretsOf,
+    /** Whether it is one that an AI app has: by the id it was found under, or else reached in the same way with the same secrets. */
+    isSame(connector: SavedConnector, { found, definition }: FoundServer): boolean {
+      if (connector.found_as !== null) return readSecret(directory, connector.found_as) === found.id;
+      const { keys, address, definition: shown } = separateSecrets(definition);
+      const isSameWay = isDeepStrictEqual(connector.definition.transport, shown.transport);
+      return isSameWay && isDeepStrictEqual(secretsOf(connector), { keys, address });
     },
     hasValue: (reference: string | null | undefined) =>
       typeof reference === "string" && hasSecret(directory, reference),
