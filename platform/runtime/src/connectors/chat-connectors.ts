@@ -23,8 +23,6 @@ import type { SignIns } from "./sign-ins";
 
 const COLLECTION = "_connector_deliveries";
 const MAX_NAME_CHARACTERS = 24;
-/** Few desktops there let a program press keys for another. */
-export const IS_COMPUTER_OFF_BY_DEFAULT = process.platform === "linux";
 
 /** What the AI app of a session was last started with. */
 const DeliverySchema = z.object({
@@ -74,29 +72,28 @@ export function createChatConnectors(
   /** What sessions wait for until their AI app can start. */
   const setups = new Map<string, ConnectorChatSetup>();
 
+  const placesOf = ({ id, coworker_id, project_id }: ChatPlace) => [
+    places.placeOf({ kind: "chat", id }),
+    places.placeOf({ kind: "coworker", id: coworker_id }),
+    ...(project_id === null ? [] : [places.placeOf({ kind: "project", id: project_id })]),
+  ];
+
   function wantedBy(chat: ChatPlace): readonly SavedConnector[] {
     const { organization_id, user_id } = chat;
     if (organization_id === null || user_id === null) return [];
-    const ids = [
-      ...places.read({ kind: "chat", id: chat.id }).enabled,
-      ...places.read({ kind: "coworker", id: chat.coworker_id }).enabled,
-      ...(chat.project_id === null ? [] : places.read({ kind: "project", id: chat.project_id }).enabled),
-    ];
+    const ids = placesOf(chat).flatMap(({ enabled }) => enabled);
     const owner: RecordOwner = { organization_id, user_id };
     return [...new Set(ids)].sort().flatMap((id) => saved.get(owner, id) ?? []);
   }
 
-  /** Whether the coworker of a chat may use the computer: no place of it says no, and one says yes where it has to. */
+  /** Whether the coworker of a chat may use the computer: a place of it says yes, and none says no. */
   function usesComputer(chat: ChatPlace | null): boolean {
     if (!chat || !desktop.computerUseHost) return false;
-    const { id, coworker_id, project_id } = chat;
-    const scopes = [
-      places.read({ kind: "chat", id }),
-      places.read({ kind: "coworker", id: coworker_id }),
-      ...(project_id === null ? [] : [places.read({ kind: "project", id: project_id })]),
-    ];
-    if (scopes.some(({ off }) => off.includes(COMPUTER_USE_ID))) return false;
-    return !IS_COMPUTER_OFF_BY_DEFAULT || scopes.some(({ enabled }) => enabled.includes(COMPUTER_USE_ID));
+    const told = placesOf(chat);
+    return (
+      told.some(({ enabled }) => enabled.includes(COMPUTER_USE_ID)) &&
+      !told.some(({ off }) => off.includes(COMPUTER_USE_ID))
+    );
   }
 
   /** All that an AI app is started with; it has to start anew when that changes. */

@@ -8,11 +8,9 @@ import type {
   ConnectorImportResult,
   ConnectorKeys,
   ConnectorPage,
-  ConnectorScope,
   ConnectorSignInRequest,
   ConnectorSignInState,
   ConnectorStoreRequest,
-  ConnectorToggle,
 } from "@mivo/shared/connectors/store";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { readLocalAccount } from "../account/local-account";
@@ -22,11 +20,11 @@ import { refuse } from "../refusal";
 import { errorText } from "../runtime/log";
 import { secretsOpen } from "../secrets/secret-files";
 import { findCatalogEntry } from "./catalog";
-import { type ChatConnectors, createChatConnectors, IS_COMPUTER_OFF_BY_DEFAULT } from "./chat-connectors";
+import { type ChatConnectors, createChatConnectors } from "./chat-connectors";
 import { keyNames, referenceTo, showsKey } from "./definition";
 import { findConnectors } from "./found-connectors";
 import { createPackages } from "./packages";
-import { COMPUTER_USE_ID, createPlaces } from "./places";
+import { COMPUTER_USE_ID, createPlaces, IS_COMPUTER_OFF_BY_DEFAULT } from "./places";
 import { probeAddress } from "./probe-address";
 import { returnPage } from "./return-page";
 import { createSavedConnectors, type SavedConnector } from "./saved-connectors";
@@ -94,13 +92,6 @@ export function createConnectors(
     if (!context.desktop.computerUseHost) return [];
     const computer = { id: COMPUTER_USE_ID, key: "cua-driver", built_in: true } as const;
     return [{ ...computer, ...(IS_COMPUTER_OFF_BY_DEFAULT && { off_by_default: true }) }];
-  }
-
-  /** What is built in and on by itself is told as on. */
-  function placeOf(scope: ConnectorScope): ConnectorToggle {
-    const place = places.read(scope);
-    const isOn = !IS_COMPUTER_OFF_BY_DEFAULT && !place.off.includes(COMPUTER_USE_ID);
-    return isOn ? { ...place, enabled: [...new Set([...place.enabled, COMPUTER_USE_ID])] } : place;
   }
 
   function statusOf({ definition, keys, address }: SavedConnector): Omit<ConnectorKeys, "account_version"> {
@@ -177,9 +168,9 @@ export function createConnectors(
         signIns.forget(request.id);
         return { deleted: true };
       case "list_scope":
-        return placeOf(request.scope);
+        return places.placeOf(request.scope);
       case "list_scopes":
-        return { toggles: request.scopes.map(placeOf) };
+        return { toggles: request.scopes.map(places.placeOf) };
       case "set_scope": {
         const { connector_id, scope, enabled, if_version } = request;
         const id = connector_id === COMPUTER_USE_ID ? connector_id : find(owner, connector_id).id;

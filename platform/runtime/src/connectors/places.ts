@@ -9,6 +9,9 @@ import type { RuntimeContext } from "../context";
 /** Computer use stands among the connectors, where it is switched on and off like them. */
 export const COMPUTER_USE_ID = "01940000-0000-7000-8000-0000000c0a01";
 
+/** Few desktops there let a program press keys for another. */
+export const IS_COMPUTER_OFF_BY_DEFAULT = process.platform === "linux";
+
 const COLLECTION = "_connector_scopes";
 const PlaceSchema = ConnectorToggleSchema.pick({ enabled: true, off: true });
 const KINDS: Readonly<Record<string, ConnectorScope["kind"]>> = {
@@ -17,32 +20,46 @@ const KINDS: Readonly<Record<string, ConnectorScope["kind"]>> = {
   chats: "chat",
 };
 
-/** Where connectors are on: for a coworker, in a project, in one chat. */
-export function createPlaces({ records, notices }: Pick<RuntimeContext, "records" | "notices">) {
+/**
+ * Where connectors are on: for a coworker, in a project, in one chat. A place that says nothing of a connector neither
+ * has it on nor forbids it to the others; only computer use may be on by itself, and then a place can turn it off.
+ */
+export function createPlaces(
+  { records, notices }: Pick<RuntimeContext, "records" | "notices">,
+  isComputerOffByDefault = IS_COMPUTER_OFF_BY_DEFAULT,
+) {
   notices.subscribe((notice) => {
     const kind = notice.type === "record" && notice.version === 0 ? KINDS[notice.collection] : undefined;
     if (kind && notice.type === "record")
       records.remove(COLLECTION, connectorScopeKey({ kind, id: notice.id }));
   });
 
-  function read(scope: ConnectorScope): Required<ConnectorToggle> {
+  const canBeOff = (connector: string) => connector === COMPUTER_USE_ID && !isComputerOffByDefault;
+
+  function placeOf(scope: ConnectorScope): Required<ConnectorToggle> {
     const record = records.get(COLLECTION, connectorScopeKey(scope));
-    const { enabled = [], off = [] } = PlaceSchema.parse(record?.value ?? {});
-    return { version: record?.version ?? 0, enabled, off };
+    const { enabled = [], off: told = [] } = PlaceSchema.parse(record?.value ?? {});
+    const off = told.filter(canBeOff);
+    const byItself = [COMPUTER_USE_ID].filter((id) => canBeOff(id) && !off.includes(id));
+    return { version: record?.version ?? 0, enabled: [...new Set([...enabled, ...byItself])], off };
   }
 
   return {
-    read,
+    placeOf,
     /** Refuses with `record_version_conflict`. */
-    set(scope: ConnectorScope, connector: string, isOn: boolean, if_version: number): ConnectorToggle {
-      const before = read(scope);
-      const others = before.enabled.filter((id) => id !== connector);
-      const enabled = isOn ? [...others, connector] : others;
-      const stillOff = before.off.filter((id) => id !== connector);
-      // What the person adds is off wherever they say nothing; only what is built in can be on there.
-      const off = !isOn && connector === COMPUTER_USE_ID ? [...stillOff, connector] : stillOff;
-      const { version } = records.put(COLLECTION, connectorScopeKey(scope), { enabled, off }, { if_version });
-      return { version, enabled, off };
+    set(
+      scope: ConnectorScope,
+      connector: string,
+      isOn: boolean,
+      if_version: number,
+    ): Required<ConnectorToggle> {
+      const before = placeOf(scope);
+      const enabled = before.enabled.filter((id) => id !== connector && !canBeOff(id));
+      const off = before.off.filter((id) => id !== connector);
+      if (canBeOff(connector)) off.push(...(isOn ? [] : [connector]));
+      else if (isOn) enabled.push(connector);
+      records.put(COLLECTION, connectorScopeKey(scope), { enabled, off }, { if_version });
+      return placeOf(scope);
     },
   };
 }
