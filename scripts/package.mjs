@@ -110,7 +110,7 @@ export function pack({ release, commit, folder, modules }, version, updates) {
   };
 }
 
-/** What is native lies outside the bundles. */
+/** What is native, or large and seldom needed, lies outside the bundles. */
 const NATIVE = {
   "better-sqlite3": ["package.json", "lib", "build/Release/better_sqlite3.node"],
   bindings: [""],
@@ -119,6 +119,8 @@ const NATIVE = {
   "detect-libc": [""],
   semver: [""],
   "@img/colour": [""],
+  "heic-decode": [""],
+  "libheif-js": ["package.json", "LICENSE", "wasm-bundle.js", "libheif-wasm/libheif-bundle.js"],
   "@img/sharp-linux-x64": [""],
   "@img/sharp-libvips-linux-x64": [""],
 };

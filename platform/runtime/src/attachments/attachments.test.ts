@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
@@ -86,6 +86,20 @@ it("keeps a large picture that arrives in pieces, and makes of it what is shown"
   expect(await call("attachment_selection", { action: "read", draft_id: "chat:two" })).toEqual({
     selections: [],
   });
+});
+
+it("keeps a phone's photo as a JPEG, which AI apps can see", async () => {
+  const data = readFileSync(join(import.meta.dirname, "photo.heic"));
+  const file = { name: "IMG_1.HEIC", media_type: "image/heic", data };
+  const { attachment } = await upload("chat:photo", file);
+  const shown = await call("attachment_get", attachment);
+  expect(shown).toMatchObject({ media_type: "image/jpeg" });
+  const photo = sharp(Buffer.from(String(shown.data_base64), "base64"));
+  expect(await photo.metadata()).toMatchObject({ format: "jpeg", width: 64, height: 48 });
+  const [red = 0, green = 0, blue = 0] = await photo.raw().toBuffer();
+  expect([red > 180, green < 80, blue < 80]).toEqual([true, true, true]);
+  expect(readdirSync(join(home, "runtime/attachments/arriving"))).toEqual([]);
+  expect((await upload("chat:photo", file)).attachment).toEqual(attachment);
 });
 
 const pdf = Buffer.from("%PDF-1.7 a plan");

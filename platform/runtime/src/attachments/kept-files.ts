@@ -9,6 +9,7 @@ import type { Database } from "better-sqlite3";
 import { refuse } from "../refusal";
 import { exhaustedResource } from "../store/exhausted-resource";
 import { CONTENT_BYTES, contentOf, fitsMediaType } from "./kinds";
+import { jpegOfHeic } from "./phone-photo";
 import { preparePicture } from "./pictures";
 
 export interface KeptFile {
@@ -70,12 +71,22 @@ export function createKeptFiles(database: Database, root: string, now: () => num
     return existsSync(smaller) ? smaller : placeOf(file);
   }
 
+  /** No AI app takes a photo as phones store it: what is kept of it is a JPEG. */
+  async function asJpeg({ path, name }: ArrivedFile, folder: string): Promise<ArrivedFile> {
+    const jpeg = await jpegOfHeic(path).catch((error: unknown) =>
+      exhaustedResource(error)
+        ? Promise.reject(error)
+        : refuse("invalid_params", "Pictures of this format cannot be read", {
+            reason: "attachment_format_unsupported",
+          }),
+    );
+    const copy = join(folder, ORIGINAL);
+    await writeFile(copy, jpeg, { mode: 0o600 });
+    return { path: copy, name: `${name.replace(/\.hei[cf]$/i, "")}.jpg`, media_type: "image/jpeg" };
+  }
+
   async function describe({ path, name, media_type }: ArrivedFile, folder: string) {
     const content = contentOf(await startOf(path));
-    if (content === "image/heic")
-      refuse("invalid_params", "Pictures of this format cannot be read", {
-        reason: "attachment_format_unsupported",
-      });
     if (!fitsMediaType(media_type, content)) refuseMismatch();
     const { size: bytes } = await stat(path);
     const image = ImageMediaTypeSchema.safeParse(content);
@@ -111,8 +122,11 @@ export function createKeptFiles(database: Database, root: string, now: () => num
       const folder = folderOf(id);
       await mkdir(folder, { recursive: true, mode: 0o700 });
       try {
-        const kept: KeptFile = { id, ...(await describe(file, folder)) };
-        await rename(file.path, placeOf(kept));
+        const isPhonePhoto = contentOf(await startOf(file.path)) === "image/heic";
+        const keepable = isPhonePhoto ? await asJpeg(file, folder) : file;
+        const kept: KeptFile = { id, ...(await describe(keepable, folder)) };
+        await rename(keepable.path, placeOf(kept));
+        if (isPhonePhoto) await rm(file.path, { force: true });
         const meanwhile = known();
         if (!meanwhile) {
           sql.insert.run({ ...kept, sha256, at: now() });
