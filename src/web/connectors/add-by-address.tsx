@@ -95,7 +95,7 @@ export function AddConnectorByAddress(props: AddConnectorByAddressProps) {
 
   async function addWithKey(key: string, value: string | null): Promise<boolean> {
     if (!command) return false;
-    const definition = { name, transport: { ...command, env: { [key]: `\${${key}}` } } };
+    const definition = { name, transport: { ...command, env: { ...command.env, [key]: `\${${key}}` } } };
     if (value !== null) return add(definition, { [key]: value });
     setBusy(true);
     const stored = await saveConnectorFromClipboard(

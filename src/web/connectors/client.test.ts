@@ -162,6 +162,8 @@ it.each([
   ["mcp servers for  Your   mail", "Your mail"],
   ["McPherson", "McPherson"],
   ["MCP Server", ""],
+  ["The MCP Server", ""],
+  ["Theo", "Theo"],
 ])("calls %j %j", (name, clean) => {
   expect(cleanConnectorName(name)).toBe(clean);
 });

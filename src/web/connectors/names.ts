@@ -7,7 +7,7 @@ export const cleanConnectorName = (name: string): string =>
   name
     .replace(/\bMCP\b(?:\s+servers?\b)?/gi, "")
     .trim()
-    .replace(/^(?:the|for)\s+/i, "")
+    .replace(/^(?:the|for)(?:\s+|$)/i, "")
     .replace(/\s+/g, " ")
     .replace(/^[\s:—-]+|[\s:—-]+$/g, "");
 

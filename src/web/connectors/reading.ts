@@ -5,7 +5,8 @@ import { type ConnectorClient, isSameOwner } from "./client";
 
 interface Read<Value> {
   readonly client: ConnectorClient;
-  readonly key: string | number;
+  /** What was read; null once a read that failed is over and done with. */
+  readonly key: string | number | null;
   /** What the last read that worked gave. */
   readonly value: Value | null;
   readonly hasFailed: boolean;
@@ -49,7 +50,11 @@ export function useReading<Value>(
       reportHandledError(error, { site });
       settle(null);
     });
-    return () => stop.abort();
+    return () => {
+      stop.abort();
+      // The same is read anew when it is wanted again.
+      setLast((known) => (known?.hasFailed ? { ...known, key: null } : known));
+    };
   }, [client, key, site, readNow]);
   if (!client || !last || !isSameOwner(last.client, client)) return { value: null, status: "loading" };
   const { value, hasFailed } = last;

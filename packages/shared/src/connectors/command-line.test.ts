@@ -17,6 +17,16 @@ it.each([
   expect(transport && [transport.command, ...(transport.args ?? [])]).toEqual(words);
 });
 
+it("takes what stands before the program for its variables", () => {
+  expect(splitCommandLine('LEVEL=1 NAME="my server" npx A=b')).toEqual({
+    type: "stdio",
+    command: "npx",
+    args: ["A=b"],
+    env: { LEVEL: "1", NAME: "my server" },
+  });
+  expect(splitCommandLine("LEVEL=1")).toBeNull();
+});
+
 it.each([
   ["run --api-key=abc", true],
   ["run --token abc", true],

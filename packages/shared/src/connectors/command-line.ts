@@ -6,9 +6,11 @@ type Command = Extract<ConnectorTransport, { readonly type: "stdio" }>;
 /** One word of a command line, the quoted stretches in it included. */
 const WORD = /(?:[^\s"'|&;<>]|"[^"\r\n]*"|'[^'\r\n]*')+/y;
 const GAP = /\s+|$/y;
+/** A variable that is set for the program, as in `docker run -e API_KEY=…`. */
+const VARIABLE = /^([a-z_]\w*)=(.*)$/is;
 
 /**
- * The program and the arguments of a typed line, or null where a shell would do more than start a program. There are
+ * The program, its arguments and the variables before it of a typed line, or null where a shell would do more than start a program. There are
  * no escapes: a backslash belongs to a Windows path.
  */
 export function splitCommandLine(text: string): Command | null {
@@ -24,12 +26,13 @@ export function splitCommandLine(text: string): Command | null {
     GAP.lastIndex = WORD.lastIndex;
     if (!GAP.test(line)) return null;
   }
-  const [command = "", ...args] = words;
-  return command === "" ? null : { type: "stdio", command, ...(args.length > 0 && { args }) };
+  const start = words.findIndex((word) => !VARIABLE.test(word));
+  const [command = "", ...args] = start < 0 ? [] : words.slice(start);
+  if (command === "") return null;
+  const env = Object.fromEntries(words.slice(0, start).map((word) => VARIABLE.exec(word)?.slice(1) ?? []));
+  return { type: "stdio", command, ...(args.length > 0 && { args }), ...(start > 0 && { env }) };
 }
 
-/** A variable that is set for the program, as in `docker run -e API_KEY=…`. What refers to another one is no secret. */
-const VARIABLE = /^([a-z_]\w*)=[^$]/is;
 const OPTION = /^(?:--[a-z][a-z0-9-]*(?:=.*)?|-[a-z])$/is;
 
 /** The secret that an option or variable hands over: its name, and how many arguments it takes up. */
@@ -37,8 +40,9 @@ export function credentialOption(
   args: readonly string[],
   index: number,
 ): { readonly name: string; readonly length: 1 | 2 } | null {
-  const variable = VARIABLE.exec(args[index] ?? "")?.[1];
-  if (variable !== undefined)
+  const [, variable, given = ""] = VARIABLE.exec(args[index] ?? "") ?? [];
+  // What refers to another variable is no secret.
+  if (variable !== undefined && given !== "" && !given.startsWith("$"))
     return isCredentialName(variable, "named") ? { name: variable, length: 1 } : null;
   const [, name, value] = /^--([^\s=]+)(?:=(.*))?$/s.exec(args[index] ?? "") ?? [];
   if (name === undefined || !isCredentialName(name, "named")) return null;
@@ -48,7 +52,7 @@ export function credentialOption(
 }
 
 /** Whether a secret stands in a command, which every program on the computer can read. */
-export function hasNamedArgValue({ command, args = [] }: Command): boolean {
-  const words = [command, ...args];
+export function hasNamedArgValue({ command, args = [], env = {} }: Command): boolean {
+  const words = [...Object.entries(env).map((variable) => variable.join("=")), command, ...args];
   return words.some((_, index) => credentialOption(words, index) !== null);
 }

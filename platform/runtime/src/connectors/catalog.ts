@@ -24,27 +24,36 @@ async function askForPlatform({ path, secret }: PrivateEndpointAddress, signal: 
   }
 }
 
-/** Finds an entry of the connector catalog. Refuses with `runtime_unreachable` when the catalog does not answer. */
+/** Finds an entry of the connector catalog, at once where it has that name. Refuses with `runtime_unreachable` when the catalog does not answer. */
 export async function findCatalogEntry(
   { modelMetadataHost }: Pick<DesktopServices, "modelMetadataHost">,
   id: string,
+  name: string,
 ): Promise<RegistryEntry | null> {
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   try {
     const platform = modelMetadataHost && (await askForPlatform(modelMetadataHost, signal));
     if (!platform) throw new Error("Nobody is signed in");
-    let cursor: string | null = null;
-    for (let page = 0; page < MAX_PAGES; page++) {
-      const query = new URLSearchParams({ local: "1", ...(cursor === null ? {} : { cursor }) });
-      const response = await fetch(new URL(`/connectors/directory?${query}`, platform.platform_url), {
-        headers: { authorization: `Bearer ${platform.token}` },
-        redirect: "error",
-        signal,
-      });
-      const { entries, next_cursor } = RegistryPageSchema.parse(await response.json());
-      const entry = entries.find((candidate) => candidate.id === id);
-      if (entry || next_cursor === null || next_cursor === cursor) return entry ?? null;
-      cursor = next_cursor;
+    // The person may have changed the name.
+    for (const q of [name, ""]) {
+      let cursor: string | null = null;
+      for (let page = 0; page < MAX_PAGES; page++) {
+        const query = new URLSearchParams({
+          local: "1",
+          ...(q && { q }),
+          ...(cursor === null ? {} : { cursor }),
+        });
+        const response = await fetch(new URL(`/connectors/directory?${query}`, platform.platform_url), {
+          headers: { authorization: `Bearer ${platform.token}` },
+          redirect: "error",
+          signal,
+        });
+        const { entries, next_cursor } = RegistryPageSchema.parse(await response.json());
+        const entry = entries.find((candidate) => candidate.id === id);
+        if (entry) return entry;
+        if (next_cursor === null || next_cursor === cursor) break;
+        cursor = next_cursor;
+      }
     }
     return null;
   } catch {

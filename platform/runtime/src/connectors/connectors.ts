@@ -126,7 +126,7 @@ export function createConnectors(
 
   /** A local package of the catalog as a connector. Sites are added by their address. */
   async function definitionOf(registry_id: string, name: string): Promise<ConnectorDefinition> {
-    const entry = await findCatalogEntry(context.desktop, registry_id);
+    const entry = await findCatalogEntry(context.desktop, registry_id, name);
     if (entry?.transport.type !== "stdio")
       return refuse("invalid_params", "The catalog has no such package", { field: "registry_id" });
     const { registry, package: packageName, version, key } = entry.transport;
