@@ -11,6 +11,7 @@ import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { reportMainError } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";
+import { quoteForShell } from "../process/shell-quote";
 
 /** Opens a terminal for a command, which the person runs. */
 type CodeTerminal = (command: string) => Promise<CodeTerminalResult>;
@@ -49,7 +50,7 @@ export function createCodeTerminal(
       case "darwin": {
         // Only zsh can put a command on its next prompt.
         if (shell !== ZSH || loginShell !== ZSH) return "paste";
-        const args = ["-e", CODE_TERMINAL_SCRIPT, "--", `print -rz -- ${quoteForZsh(command)}`];
+        const args = ["-e", CODE_TERMINAL_SCRIPT, "--", `print -rz -- ${quoteForShell(command)}`];
         const result = await run("/usr/bin/osascript", args, { timeoutMs: 30_000 });
         if (result.status === "exited" && result.code === 0) return "prefilled";
         throw new Error(`osascript ${result.status === "exited" ? `exited ${result.code}` : result.status}`);
@@ -82,8 +83,6 @@ const currentEnvironment = (): TerminalEnvironment => ({
   shell: process.env.SHELL,
   loginShell: process.platform === "darwin" ? userInfo().shell : null,
 });
-
-const quoteForZsh = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`;
 
 async function launchDetached(command: string, args: readonly string[]): Promise<void> {
   const child = spawn(command, args, { detached: true, stdio: "ignore", windowsHide: false });

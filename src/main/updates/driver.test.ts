@@ -100,7 +100,10 @@ describe("an update", () => {
     await settled("available");
     expect(driver.status()).toEqual({ state: "available", version: "2.0.0" });
     const path = join(folder, "updates", PACKAGE);
-    expect(await install()).toEqual({ state: "manual", path });
+    const command = expect.stringMatching(
+      /^sudo '.*\/install-update' '.*\/Mivo-linux-x64\.deb' [\da-f]{128}$/,
+    );
+    expect(await install()).toEqual({ state: "manual", path, command });
     expect(await readFile(path, "utf8")).toBe("package 2.0.0");
     expect(states).toEqual(["checking", "available", "checking", "downloading", "manual"]);
   });
@@ -183,7 +186,7 @@ describe.runIf(process.getuid?.() === 0 && process.platform === "linux")("a pack
     return { ...started, installed: () => readFile(file("installed"), "utf8") };
   };
   const path = () => file(`updates${PACKAGE}`);
-  const manual = () => ({ state: "manual", path: path(), canInstall: true });
+  const manual = () => ({ state: "manual", path: path(), canInstall: true, command: expect.any(String) });
 
   it("is installed while Mivo goes on, which stops only to start again as the new version", async () => {
     const { install, installed, stops, driver } = await find(`[ -e ${file("allowed")} ] || exit 126`);

@@ -7,10 +7,6 @@ import { performUpdate } from "./desktop-update";
 
 type ManualUpdate = Extract<UpdateStatus, { readonly state: "manual" }>;
 
-/** What the person types to install a downloaded package. */
-export const aptInstallCommand = (path: string): string =>
-  `sudo apt install '${path.replaceAll("'", "'\\''")}'`;
-
 interface ManualUpdateProps {
   readonly status: ManualUpdate;
   readonly pending: boolean;
@@ -22,7 +18,7 @@ interface ManualUpdateProps {
 /** For a package that the system's own installer has to install. */
 export function ManualUpdateNotice({ status, pending, compact = false, banner = false }: ManualUpdateProps) {
   const { text } = useI18n();
-  const command = aptInstallCommand(status.path);
+  const { command } = status;
   const isInstalling = pending || status.attempt === "installing";
   const isFailed = status.attempt === "failed" && !isInstalling;
   const detail = status.canInstall ? "updateReady.manual.detail" : "updateReady.manual.copyOnlyDetail";

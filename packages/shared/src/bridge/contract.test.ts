@@ -28,7 +28,7 @@ it("gives every bridge member one channel", () => {
 it.each([
   ["connection", ConnectionSchema, { ...connection, computer: { id: "a", name: "b" } }, "dropped"],
   ["rail", RailSchema, { rail: true }, "dropped"],
-  ["update", UpdateStatusSchema, { state: "manual", path: "/a" }, "dropped"],
+  ["update", UpdateStatusSchema, { state: "manual", path: "/a", command: "install /a" }, "dropped"],
   ["power stamps", PowerStampsSchema, { suspend: null, resume: 1 }, "dropped"],
   ["terminal reply", CodeTerminalResultSchema, { status: "paste" }, "dropped"],
   ["terminal request", CodeTerminalRequestSchema, { command: "ls" }, "refused"],

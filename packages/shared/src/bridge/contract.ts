@@ -93,6 +93,8 @@ export const UpdateStatusSchema = z.discriminatedUnion("state", [
   z.object({
     state: z.literal("manual"),
     path: z.string().min(1),
+    /** Installs the package when the person types it, and nothing that somebody else has put in its place. */
+    command: z.string().min(1),
     canInstall: z.literal(true).optional(),
     attempt: z.enum(["installing", "failed"]).optional(),
   }),
