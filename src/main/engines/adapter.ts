@@ -1,6 +1,6 @@
-import { existsSync } from "node:fs";
 import { copyFile, mkdir, mkdtemp, readdir, readFile, rm } from "node:fs/promises";
-import { delimiter, dirname, join } from "node:path";
+import { join } from "node:path";
+import { npm } from "@mivo/node/npm";
 import { renameWithRetry } from "@mivo/node/replace-file";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { z } from "zod";
@@ -31,16 +31,6 @@ async function versionOf({ adapterPackages }: AdapterParts, engine: string): Pro
   return Object.values(ManifestSchema.parse(JSON.parse(text)).dependencies).join("-");
 }
 
-/** npm in the Node.js that runs Mivo: there may be no other, and Windows starts the usual command only through a shell. */
-function npm(args: readonly string[]): readonly [command: string, args: readonly string[]] {
-  const folders = [dirname(process.execPath), ...(process.env.PATH ?? "").split(delimiter)];
-  const script = folders
-    .flatMap((folder) => [join(folder, "..", "lib"), folder])
-    .map((folder) => join(folder, "node_modules", "npm", "bin", "npm-cli.js"))
-    .find((path) => existsSync(path));
-  return script === undefined ? ["npm", args] : [process.execPath, [script, ...args]];
-}
-
 /** Puts an app's adapter where the Runtime looks for it, or leaves that as it was and gives what went wrong. */
 export async function installAdapter(parts: AdapterParts, engine: EngineId): Promise<string | undefined> {
   const source = join(parts.adapterPackages, engine);
@@ -54,7 +44,7 @@ export async function installAdapter(parts: AdapterParts, engine: EngineId): Pro
       await copyFile(join(source, file), join(staging, file));
     // The optional packages hold the app itself, which the person has.
     const options = ["--omit=optional", "--ignore-scripts", "--no-audit", "--no-fund"];
-    const [command, args] = npm(["ci", "--prefix", staging, ...options]);
+    const [command, args] = npm(process.env, ["ci", "--prefix", staging, ...options]);
     const result = await parts.run(command, args, { timeoutMs: INSTALL_TIMEOUT_MS });
     if (result.status !== "exited") throw new Error(`npm did not finish: ${result.message}`);
     if (result.code !== 0)

@@ -1,4 +1,5 @@
 import { deflateRawSync, gzipSync } from "node:zlib";
+import { packZip } from "@mivo/node/testing-zip";
 import { packTar } from "@mivo/shared/values/tar";
 import { expect, it } from "vitest";
 import { extractVoiceExecutable } from "./archive";
@@ -14,23 +15,8 @@ const tar = (change: (bytes: Uint8Array) => void = () => {}) => {
 };
 const HEADER_AT = 1024;
 
-function zip(method: number, content: Buffer, comment = ""): Buffer {
-  const name = Buffer.from("mivo-voice");
-  const local = Buffer.alloc(30);
-  local.writeUInt32LE(0x04034b50);
-  local.writeUInt16LE(name.length, 26);
-  const entry = Buffer.alloc(46);
-  entry.writeUInt32LE(0x02014b50);
-  entry.writeUInt16LE(method, 10);
-  entry.writeUInt32LE(content.length, 20);
-  entry.writeUInt32LE(program.length, 24);
-  entry.writeUInt16LE(name.length, 28);
-  const end = Buffer.alloc(22);
-  end.writeUInt32LE(0x06054b50);
-  end.writeUInt16LE(1, 10);
-  end.writeUInt32LE(local.length + name.length + content.length, 16);
-  return Buffer.concat([local, name, content, entry, name, end, Buffer.from(comment)]);
-}
+const zip = (method: 0 | 8, content: Buffer, comment = "") =>
+  packZip("mivo-voice", { method, content, size: program.length, comment });
 
 it("takes the program out of either archive", () => {
   expect(extractVoiceExecutable(tar(), "tar", "mivo-voice", program.length)).toEqual(program);
@@ -44,8 +30,8 @@ const CASES: readonly (readonly [string, "tar" | "zip", Buffer, string])[] = [
   ["a link", "tar", tar((bytes) => bytes.fill("2".charCodeAt(0), HEADER_AT + 156, HEADER_AT + 157)), MISSING],
   ["a file in a folder", "tar", tar((bytes) => bytes.fill(97, HEADER_AT + 345, HEADER_AT + 346)), MISSING],
   ["a larger file", "tar", gzipSync(packTar([{ path: "mivo-voice", content: Buffer.alloc(999) }])), MISSING],
-  ["a size that is a lie", "zip", zip(0, program.subarray(1)), MISSING],
-  ["a comment", "zip", zip(0, program, "comment"), "Invalid voice ZIP"],
+  ["a size that is a lie", "zip", zip(0, program.subarray(1)), "File missing"],
+  ["a comment", "zip", zip(0, program, "comment"), "Invalid ZIP archive"],
 ];
 
 it.each(CASES)("refuses an archive with %s", (_name, format, archive, message) => {

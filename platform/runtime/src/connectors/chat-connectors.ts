@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { resolve } from "node:path";
-import type { ConnectorChatSetup } from "@mivo/shared/connectors/setup";
+import { type ConnectorChatSetup, isSetupBusy } from "@mivo/shared/connectors/setup";
 import type { ConnectorDelivery } from "@mivo/shared/connectors/store";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import {
@@ -118,7 +118,7 @@ export function createChatConnectors(
     if (transport.type !== "stdio") throw new Error("The connector is no program");
     const { command, args = [] } = transport;
     if (!selection) return { command: /[\\/]/.test(command) ? resolve(cwd, command) : command, args };
-    const isWaiting = packages.status(selection).state === "installing";
+    const isWaiting = isSetupBusy(packages.status(selection));
     if (isWaiting) {
       setups.set(session, { runtime: selection.registry === "npm" ? "node" : "uv", state: "setting_up" });
       waits();

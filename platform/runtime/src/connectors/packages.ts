@@ -1,11 +1,13 @@
 import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
+import { npm } from "@mivo/node/npm";
 import type { RegistryPackageSelection } from "@mivo/shared/connectors/registry";
 import type { RegistrySetupStatus, SetupFailure, SetupFailureCause } from "@mivo/shared/connectors/setup";
 import { z } from "zod";
-import { startChild } from "../harness/child";
+import { type Child, startChild } from "../harness/child";
 import { appEnvironment, type Environment, findCommand } from "../harness/environment";
+import { ownUv } from "./uv";
 
 const MAX_INSTALL_MS = 10 * 60_000;
 
@@ -26,9 +28,8 @@ export interface Packages {
 }
 
 interface Installer {
-  /** The command that installs, which comes with what the packages run on. */
-  readonly command: string;
-  install(name: string, folder: string): { readonly args: readonly string[]; readonly env?: Environment };
+  readonly args: (name: string, folder: string) => readonly string[];
+  readonly env?: (folder: string) => Environment;
   /** The program in the folder. */
   find(name: string, folder: string): Promise<Program>;
 }
@@ -37,35 +38,29 @@ const ManifestSchema = z.object({ bin: z.union([z.string(), z.record(z.string(),
 
 const INSTALLERS: Readonly<Record<RegistryPackageSelection["registry"], Installer>> = {
   npm: {
-    command: "npm",
-    install: (name, folder) => ({
-      args: [
-        "install",
-        "--prefix",
-        folder,
-        "--no-audit",
-        "--no-fund",
-        "--loglevel=error",
-        "--fetch-retries=1",
-        name,
-      ],
-    }),
+    args: (name, folder) => [
+      "install",
+      "--prefix",
+      folder,
+      "--no-audit",
+      "--no-fund",
+      "--loglevel=error",
+      "--fetch-retries=1",
+      name,
+    ],
     async find(name, folder) {
       const own = join(folder, "node_modules", name);
       const { bin } = ManifestSchema.parse(JSON.parse(await readFile(join(own, "package.json"), "utf8")));
       const script =
         typeof bin === "string" ? bin : (bin[name.replace(/^.*\//, "")] ?? Object.values(bin)[0]);
       if (script === undefined) throw new Error(`${name} has no program`);
-      return { command: "node", args: [join(own, script)] };
+      return { command: process.execPath, args: [join(own, script)] };
     },
   },
   pypi: {
-    command: "uv",
-    install: (name, folder) => ({
-      args: ["tool", "install", "--no-progress", name],
-      // A tool's programs know the folder that they were installed in.
-      env: { UV_TOOL_DIR: join(folder, "tools"), UV_TOOL_BIN_DIR: join(folder, "bin") },
-    }),
+    args: (name) => ["tool", "install", "--no-progress", name],
+    // A tool's programs know the folder that they were installed in.
+    env: (folder) => ({ UV_TOOL_DIR: join(folder, "tools"), UV_TOOL_BIN_DIR: join(folder, "bin") }),
     async find(name, folder) {
       const programs = await readdir(join(folder, "bin"));
       const program = programs.find((file) => file.replace(/\.exe$/, "") === name) ?? programs[0];
@@ -75,35 +70,59 @@ const INSTALLERS: Readonly<Record<RegistryPackageSelection["registry"], Installe
   },
 };
 
+interface Install {
+  readonly status: () => RegistrySetupStatus;
+  readonly result: Promise<Program | SetupFailure>;
+}
+
 export function createPackages(directory: string, environment: Environment): Packages {
-  const installs = new Map<string, Promise<Program | SetupFailure>>();
+  const installs = new Map<string, Install>();
   const failures = new Map<string, SetupFailure>();
-  const stops = new Set<() => Promise<void>>();
+  const stop = new AbortController();
+  const children = new Set<Child>();
 
   const folderOf = ({ registry, package: name, version = "latest" }: RegistryPackageSelection) =>
     join(directory, "connectors", registry, `${name.replace("/", "+")}@${version}`);
   /** Written last, so that a folder without it is only half there. */
   const markOf = (folder: string) => join(folder, "installed");
 
+  /** The command that installs with those arguments. What there is none of for Python is downloaded. */
+  async function installerOf(
+    { registry }: RegistryPackageSelection,
+    args: readonly string[],
+    told: (status: RegistrySetupStatus) => void,
+  ): Promise<readonly [command: string, args: readonly string[]]> {
+    if (registry === "npm") return npm(appEnvironment(environment), args);
+    const signal = AbortSignal.any([stop.signal, AbortSignal.timeout(MAX_INSTALL_MS)]);
+    const progress = (downloaded_bytes: number, total_bytes?: number) =>
+      told({ state: "downloading", downloaded_bytes, ...(total_bytes && { total_bytes }) });
+    const own = () => ownUv(join(directory, "connectors", "uv"), environment, { signal, progress });
+    return [findCommand("uv", environment) ?? (await own()), args];
+  }
+
   async function install(
     selection: RegistryPackageSelection,
     folder: string,
+    told: (status: RegistrySetupStatus) => void,
   ): Promise<Program | SetupFailure> {
     const { registry, package: name, version } = selection;
     const installer = INSTALLERS[registry];
-    const command = findCommand(installer.command, environment);
-    if (command === null)
-      return { cause: { kind: "other" }, diagnostic: `${installer.command} is not installed` };
+    const separator = registry === "npm" ? "@" : "==";
+    const wanted = installer.args(version ? `${name}${separator}${version}` : name, folder);
+    const [command, args] = await installerOf(selection, wanted, told);
+    told({ state: "installing" });
     await rm(folder, { recursive: true, force: true });
     await mkdir(folder, { recursive: true, mode: 0o700 });
-    const separator = registry === "npm" ? "@" : "==";
-    const { args, env = {} } = installer.install(version ? `${name}${separator}${version}` : name, folder);
-    const child = startChild(command, args, { cwd: folder, env: appEnvironment({ ...environment, ...env }) });
+    stop.signal.throwIfAborted();
+    const env = appEnvironment({ ...environment, ...installer.env?.(folder) });
+    // A package may come with a script for Node.js.
+    const PATH = [env.PATH, dirname(process.execPath)].join(delimiter);
+    const child = startChild(command, args, { cwd: folder, env: { ...env, PATH } });
     child.process.stdout.resume();
     const timer = setTimeout(() => void child.kill(), MAX_INSTALL_MS);
-    stops.add(child.kill);
+    children.add(child);
     const code = await child.ended;
-    stops.delete(child.kill);
+    children.delete(child);
     clearTimeout(timer);
     if (code !== 0) return readSetupFailure(child.errorOutput());
     const program = await installer.find(name, folder);
@@ -111,16 +130,21 @@ export function createPackages(directory: string, environment: Environment): Pac
     return program;
   }
 
-  function begin(selection: RegistryPackageSelection, folder: string): Promise<Program | SetupFailure> {
-    const installing = install(selection, folder)
-      .catch((error: unknown): SetupFailure => ({ cause: { kind: "other" }, diagnostic: String(error) }))
-      .then((result) => {
+  function begin(selection: RegistryPackageSelection, folder: string): Install {
+    let status: RegistrySetupStatus = { state: "installing" };
+    const told = (next: RegistrySetupStatus) => {
+      status = next;
+    };
+    const result = install(selection, folder, told)
+      .catch((error: unknown) => readSetupFailure(reasonOf(error)))
+      .then((installed) => {
         installs.delete(folder);
-        if ("cause" in result) failures.set(folder, result);
-        return result;
+        if ("cause" in installed) failures.set(folder, installed);
+        return installed;
       });
-    installs.set(folder, installing);
-    return installing;
+    const begun = { status: () => status, result };
+    installs.set(folder, begun);
+    return begun;
   }
 
   function status(selection: RegistryPackageSelection): RegistrySetupStatus {
@@ -128,8 +152,7 @@ export function createPackages(directory: string, environment: Environment): Pac
     if (existsSync(markOf(folder))) return { state: "ready" };
     const failure = failures.get(folder);
     if (failure) return { state: "setup_failed", failure };
-    if (!installs.has(folder)) void begin(selection, folder);
-    return { state: "installing" };
+    return (installs.get(folder) ?? begin(selection, folder)).status();
   }
 
   return {
@@ -137,18 +160,23 @@ export function createPackages(directory: string, environment: Environment): Pac
     async programOf(selection) {
       const folder = folderOf(selection);
       if (existsSync(markOf(folder))) return INSTALLERS[selection.registry].find(selection.package, folder);
-      return failures.get(folder) ?? installs.get(folder) ?? begin(selection, folder);
+      return failures.get(folder) ?? (installs.get(folder) ?? begin(selection, folder)).result;
     },
     tryAgain(selection) {
       failures.delete(folderOf(selection));
       return status(selection);
     },
     async stop() {
-      await Promise.all([...stops].map((stop) => stop()));
-      await Promise.all(installs.values());
+      stop.abort();
+      await Promise.all([...children].map((child) => child.kill()));
+      await Promise.all([...installs.values()].map(({ result }) => result));
     },
   };
 }
+
+/** A failed request tells what went wrong in its cause. */
+const reasonOf = (error: unknown): string =>
+  error instanceof Error && error.cause ? `${error.message}: ${error.cause}` : String(error);
 
 const CAUSES: readonly (readonly [RegExp, Exclude<SetupFailureCause["kind"], "blocked">])[] = [
   [/\b407\b|proxy authentication/i, "proxy_auth"],
