@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, openSync, readFileSync } from "node:fs";
+import { closeSync, constants, fstatSync, openSync, readFileSync } from "node:fs";
 import { gunzipSync } from "node:zlib";
 import { readTarHeader, TAR_BLOCK, tarRoom } from "@mivo/shared/values/tar";
 import { readArguments, rolesOf } from "./options";
@@ -17,11 +17,13 @@ const runsLater = whatRunsLater({});
 function readBytes(path: string | null, place: Place): Buffer | null {
   const [folder, ...others] = place.folders;
   if (path === null || folder === undefined || others.length > 0 || hasChanged(place)) return null;
+  place.step(1000);
   let file: number | undefined;
   try {
-    file = openSync(pathFrom(folder, path), "r");
+    // It may be a pipe that nobody writes to.
+    file = openSync(pathFrom(folder, path), constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
     const found = fstatSync(file);
-    return found.isFile() && found.size <= MAX_BYTES ? readFileSync(file) : null;
+    return found.isFile() && found.size > 0 && found.size <= MAX_BYTES ? readFileSync(file) : null;
   } catch {
     return null;
   } finally {
@@ -29,8 +31,11 @@ function readBytes(path: string | null, place: Place): Buffer | null {
   }
 }
 
-export const readText = (path: string, place: Place): string | null =>
+const readText = (path: string, place: Place): string | null =>
   readBytes(path, place)?.toString("utf8") ?? null;
+
+const inputOf = (place: Place): string | null =>
+  place.input.file === null ? place.input.text : readText(place.input.file, place);
 
 /** Files appear in a folder; null where their names are not known. */
 function bring(names: readonly string[] | null, into: string | null, place: Place): void {
@@ -76,7 +81,7 @@ export function runPatch(args: Arguments, place: Place): void {
   const { given, operands, isClear, isOpen } = readArguments(args, PATCH);
   if (!isClear || isOpen) spoil(place);
   const from = given.findLast(({ role }) => role === "reads")?.value ?? operands[1];
-  const text = from === undefined ? place.inputText : from === null ? null : readText(from, place);
+  const text = from === undefined ? inputOf(place) : from && readText(from, place);
   const into = given.findLast(({ role }) => role === "into")?.value;
   const strip = stripped(given, 0);
   // By itself it looks for the file's name alone.
@@ -91,7 +96,7 @@ export function runGitApply(args: Arguments, place: Place): void {
   if (!isClear || isOpen) spoil(place);
   if (given.some(({ name }) => /^(?:check|stat|numstat|summary)$/.test(name))) return;
   const texts =
-    operands.length === 0 ? [place.inputText] : operands.map((path) => path && readText(path, place));
+    operands.length === 0 ? [inputOf(place)] : operands.map((path) => path && readText(path, place));
   const into = given.findLast(({ role }) => role === "into")?.value;
   const strip = stripped(given, 1);
   for (const text of texts)

@@ -24,6 +24,7 @@ import {
   type Found,
   hasChanged,
   land,
+  NO_INPUT,
   orOpen,
   type Place,
   spoil,
@@ -75,7 +76,7 @@ function runOnFiles(program: FileProgram, args: Arguments, place: Place): void {
   if (isOpen) touch(place, act, null);
   if (isOpen && (last || program.writes || program.into)) touch(place, "edit", null);
   const isAlone = paths.length === 0 && (takesFolder !== "deep" || isDeep);
-  if (takesFolder && isAlone && !(takesFolder === "alone" && place.hasInput))
+  if (takesFolder && isAlone && !(takesFolder === "alone" && place.input.isGiven))
     touch(place, act, ".", { isDeep });
 }
 
@@ -168,10 +169,12 @@ function runXargs(args: Arguments, place: Place): void {
   touchGiven(given, place);
   const before = { ...place };
   const isOwn = !given.some(({ role }) => role === "reads");
-  const listed = isOwn && place.listed && arePlain(place.listed, place) ? place.listed : null;
+  const listed =
+    isOwn && place.input.listed && arePlain(place.input.listed, place) ? place.input.listed : null;
   const taken = given.find(({ name }) => name === "I")?.value;
   const command = operands.length > 0 ? operands : ["echo"];
-  Object.assign(place, { hasInput: false, inputText: null, listed: null, found: listed ?? place.found });
+  place.input = NO_INPUT;
+  place.found = listed ?? place.found;
   for (const found of listed?.roots ?? [null])
     runProgram(
       taken === undefined

@@ -1,7 +1,7 @@
 import { type Effects, noEffects, type Touch } from "./effects";
 import { readPowerShellLine } from "./powershell-line";
 import { runProgram } from "./program-effects";
-import type { Place } from "./shell-place";
+import { NO_INPUT, type Place } from "./shell-place";
 import { readLine, TooMuch } from "./shell-run";
 import { createVariables } from "./variables";
 
@@ -35,9 +35,7 @@ function readWith(
     effects,
     folders: start,
     left: [],
-    hasInput: false,
-    inputText: null,
-    listed: null,
+    input: NO_INPUT,
     found: null,
     variables: createVariables(environment, spoil),
     step(count = 1) {

@@ -13,6 +13,19 @@ export interface Found {
   readonly named: RegExp | null;
 }
 
+/** What a command reads where it is given no file. */
+export interface Input {
+  /** What another command writes, or a text of the line. */
+  readonly isGiven: boolean;
+  /** As far as the line tells it. */
+  readonly text: string | null;
+  /** The file that it comes from. */
+  readonly file: string | null;
+  /** The files whose paths it lists, and nothing else. */
+  readonly listed: Found | null;
+}
+export const NO_INPUT: Input = { isGiven: false, text: null, file: null, listed: null };
+
 /** Where a command runs, and what is gathered of its line. */
 export interface Place {
   readonly environment: Readonly<Record<string, string | undefined>>;
@@ -21,13 +34,8 @@ export interface Place {
   /** Those in which the shell was before. */
   left: readonly string[];
   readonly effects: Effects;
-  /** It reads what another command writes, or a text of the line. */
-  hasInput: boolean;
   readonly variables: Variables;
-  /** What stands in its input, as far as the line or a file tells. */
-  inputText: string | null;
-  /** The files whose paths its input lists, and nothing else. */
-  listed: Found | null;
+  input: Input;
   /** The files that `find` and its like put into the command, one after the other. */
   found: Found | null;
   /** Takes in a line that stands within this one, for a shell of its own or for this one. */

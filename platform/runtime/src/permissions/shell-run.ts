@@ -16,10 +16,17 @@ import {
   type Word,
 } from "unbash";
 import { isFolder } from "../folders/own-folders";
-import { readText } from "./brought-files";
 import { hostOf } from "./effects";
 import { listedBy, runProgram } from "./program-effects";
-import { type Arguments, type Found, hasChanged, type Place, touch } from "./shell-place";
+import {
+  type Arguments,
+  type Found,
+  hasChanged,
+  type Input,
+  NO_INPUT,
+  type Place,
+  touch,
+} from "./shell-place";
 import { textsOf, wordsOf } from "./shell-words";
 import { ANY, isKnown } from "./variables";
 
@@ -28,9 +35,6 @@ const MAX_FOLDERS = 64;
 /** How often a loop is gone through until nothing new comes of it. */
 const MAX_ROUNDS = 5;
 const MAX_LENGTH = 200_000;
-
-type Input = Pick<Place, "hasInput" | "inputText" | "listed">;
-const NO_INPUT: Input = { hasInput: false, inputText: null, listed: null };
 
 /** Ends the reading of a line that would take too long. */
 export class TooMuch extends Error {}
@@ -232,7 +236,7 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     }
     let listed: Found | null = null;
     commands.forEach((command, index) => {
-      withInput(index > 0 ? { hasInput: true, inputText: null, listed } : place, () => aside(command));
+      withInput(index > 0 ? { ...NO_INPUT, isGiven: true, listed } : place.input, () => aside(command));
       listed = command.type === "Command" ? listedBy(wordsOfCommand(command), listed) : null;
     });
     return after(place.folders);
@@ -312,26 +316,26 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     }
   }
 
-  function withInput<T>({ hasInput, inputText, listed }: Input, run: () => T): T {
-    const before = { hasInput: place.hasInput, inputText: place.inputText, listed: place.listed };
-    Object.assign(place, { hasInput, inputText, listed });
+  function withInput<T>(input: Input, run: () => T): T {
+    const before = place.input;
+    place.input = input;
     try {
       return run();
     } finally {
-      Object.assign(place, before);
+      place.input = before;
     }
   }
 
   function inputOf(redirects: readonly Redirection[]): Input {
     const last = redirects.findLast(({ operator }) => operator.startsWith("<"));
-    if (!last) return place;
+    if (!last) return place.input;
     if (last.type === "HereDoc")
-      return { ...NO_INPUT, hasInput: true, inputText: last.body.parts ? null : last.body.text };
+      return { ...NO_INPUT, isGiven: true, text: last.body.parts ? null : last.body.text };
     const [text = ANY, ...others] = last.target ? textsOf(last.target, known()) : [];
     const isPlain = others.length === 0 && isKnown(text);
-    if (last.type === "HereString") return { ...NO_INPUT, hasInput: true, inputText: isPlain ? text : null };
+    if (last.type === "HereString") return { ...NO_INPUT, isGiven: true, text: isPlain ? text : null };
     // It may turn out to be no file.
-    return { ...NO_INPUT, inputText: isPlain ? readText(text, place) : null };
+    return { ...NO_INPUT, file: isPlain ? text : null };
   }
 
   function assign(assignment: Assignment, isLasting: boolean): readonly string[] {
