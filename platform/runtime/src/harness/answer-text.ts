@@ -69,6 +69,7 @@ export function createAnswerText({ remarks }: Pick<AiApp, "remarks">, tell: Agen
       current = undefined;
       hasFailed = false;
       if (!last || isFailureTold) return null;
+      if (remarks && last.text.startsWith(remarks.refusal)) return null;
       if (last.remark === "failure") return last.text.replace(remarks?.failure ?? "", "").trim();
       tell(last.text, last.message);
       return null;

@@ -28,7 +28,15 @@ export interface AiApp {
   /** Fields of its tools' inputs under the names that the rest of the system reads. */
   readonly fields?: Readonly<Record<string, string>>;
   /** How it begins what it says of itself among its answers. */
-  readonly remarks?: { readonly aside: string; readonly failure: string; readonly retry: string };
+  readonly remarks?: {
+    readonly aside: string;
+    readonly failure: string;
+    readonly retry: string;
+    /** What it says where the person has said no, and knows that. */
+    readonly refusal: string;
+  };
+  /** It asks before each edit, wherever that is, and outside its folder twice: each time about the same call. */
+  readonly asksForEdits?: true;
   /** Settings of its own that it starts with, whatever for. */
   readonly environment?: Readonly<Record<string, string>>;
   /** Has it ask before each tool call; without this it only asks where it wants to itself. */
@@ -102,7 +110,9 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
       aside: "Info: ",
       failure: "Error: ",
       retry: "Info: Request failed due to a transient API error. Retrying",
+      refusal: "Info: Operation cancelled by user",
     },
+    asksForEdits: true,
     gate: copilotGate,
     obeys: [".github/hooks", ".github/copilot"],
     alone: { hidden: [".github/hooks", ".github/copilot"], told: [] },

@@ -15,12 +15,13 @@ import {
 import { parseJson } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
-import { type Agent, AgentError, type AgentListener } from "./agent";
+import { type Agent, AgentError, type AgentListener, type AgentStart } from "./agent";
 import { AI_APPS, absenceOf } from "./apps";
 import { catalogueOf } from "./catalogue";
 import { coworkerEnvironment, type Environment, findCommand } from "./environment";
 import { within } from "./fence";
 import type { Harnesses, PastWork, PlanUsage } from "./harnesses";
+import { lookVariables } from "./opencode-looks";
 import { providerVariables } from "./opencode-providers";
 import type { Probe } from "./probe";
 import { createProbes } from "./probes";
@@ -162,9 +163,20 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     };
   }
 
-  const open: Harnesses["open"] = async (harness, start, listener, signal) => {
-    const id = idOf(harness);
+  /** The same for a process that ends as soon as it has answered. */
+  function launchForLook(id: EngineId): LaunchCommand | null {
     const launch = launchOf(id);
+    if (!launch || id !== "opencode") return launch;
+    return { ...launch, env: { ...launch.env, ...lookVariables(context.directory, environment) } };
+  }
+
+  const openWith = async (
+    id: EngineId,
+    launch: LaunchCommand | null,
+    start: AgentStart,
+    listener: AgentListener,
+    signal?: AbortSignal,
+  ): Promise<Agent> => {
     if (!launch) {
       throw new AgentError({
         type: "failed",
@@ -203,8 +215,9 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     await mkdir(cwd, { recursive: true });
     let agent: Agent | undefined;
     try {
-      agent = await open(
+      agent = await openWith(
         id,
+        launchForLook(id),
         {
           cwd,
           mode: "auto" as const,
@@ -294,10 +307,13 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       if (reason === "not_logged_in") refuse("login_required", "The AI app needs a login", { harness });
       return refuse("no_harness_available", "No AI app is available", { candidates });
     },
-    open,
+    open: async (harness, start, listener, signal) => {
+      const id = idOf(harness);
+      return openWith(id, launchOf(id), start, listener, signal);
+    },
     async pastWork() {
       const works = ENGINE_IDS.map(async (harness) => {
-        const launch = launchOf(harness);
+        const launch = launchForLook(harness);
         const { listConversations } = await import("./protocol");
         const conversations = launch
           ? await listConversations(within(await context.fenceForLooks(), launch), tmpdir())

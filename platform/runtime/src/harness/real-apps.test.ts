@@ -120,6 +120,9 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
         payload: expect.objectContaining({ text: "You said: good morning" }),
       }),
     );
+    // Some name the chat after what Mivo tells them first.
+    const titles = turn.flatMap(({ type, payload }) => (type === "session_title" ? payload.title : []));
+    expect(titles.join()).not.toContain("Your Runtime");
   });
 
   it("runs a command after a yes, and not after a no", async () => {
@@ -130,6 +133,7 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     expect(readFileSync(join(work, "made/.git/HEAD"), "utf8")).toContain("ref");
     const refused = await say(app.run("git init --quiet refused"), "deny");
     expect(refused.at(-1)?.type).toBe("done");
+    expect(JSON.stringify(refused)).not.toContain("cancelled by user");
     expect(() => readFileSync(join(work, "refused/.git/HEAD"))).toThrow("ENOENT");
   });
 
@@ -139,13 +143,28 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     await vi.waitFor(() => readFileSync(join(work, "helped/.git/HEAD")));
   });
 
-  it("writes a file, and tells of it", async () => {
+  it("writes a file where it works without a question, and tells of it", async () => {
     const path = join(work, "plan.md");
     const turn = await say(app.write(path, "Water the plants"));
     expect(readFileSync(path, "utf8").trim()).toBe("Water the plants");
+    expect(turn.map(({ type }) => type)).not.toContain("permission_request");
     expect(turn).toContainEqual(
       expect.objectContaining({ type: "file_change", payload: { path, change: "added" } }),
     );
+  });
+
+  // Codex may write into the folder for temporary files.
+  it("asks no more than once about a file elsewhere", async () => {
+    const turn = await say(app.write(join(home, "elsewhere.md"), "Water the plants"));
+    const asked = turn.filter(({ type }) => type === "permission_request");
+    expect(asked.length).toBeLessThan(2);
+  });
+
+  it("uses Mivo's own tools without a question", async () => {
+    const turn = await say(app.use("mivo_runtime", "post", { to: "nobody", subject: "Hi", body: "Hi" }));
+    const payload = expect.objectContaining({ tool: "mcp__mivo_runtime__post" });
+    expect(turn).toContainEqual(expect.objectContaining({ type: "tool_call", payload }));
+    expect(turn.map(({ type }) => type)).not.toContain("permission_request");
   });
 
   it("uses a connector that is a program", async () => {

@@ -2,7 +2,16 @@ import type { ToolCallContent, ToolCallUpdate, ToolKind } from "@agentclientprot
 import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import type { AgentEvent, AskedCall, PermissionQuestion } from "./agent";
 import type { AiApp } from "./apps";
-import { changeIn, inputIn, nameIn, type Report, serverToolIn, textIn, writtenIn } from "./tool-reports";
+import {
+  changeIn,
+  inputIn,
+  isForServer,
+  nameIn,
+  type Report,
+  serverToolIn,
+  textIn,
+  writtenIn,
+} from "./tool-reports";
 
 /** How much of an input a chat shows, keeps in whole, and how much of a result it keeps; in UTF-16 code units. */
 const SHOWN_INPUT = 2000;
@@ -41,7 +50,8 @@ export function createToolCalls(
   /** The tool under the name that the rest of the system knows. */
   function toolOf(report: Report): Partial<Pick<KnownCall, "tool" | "isOwn">> {
     const name = nameIn(report);
-    const title = report.kind === "other" && !/\s/.test(report.title ?? "") ? report.title : undefined;
+    const isServed = report.kind === "other" || isForServer(report);
+    const title = isServed && !/\s/.test(report.title ?? "") ? report.title : undefined;
     const served = serverToolIn(name ?? title ?? "", servers);
     if (served)
       return {

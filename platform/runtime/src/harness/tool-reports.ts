@@ -39,6 +39,15 @@ export function inputIn(
   return Object.keys(input).some((name) => name !== "cwd") ? withKnownFields(input, renamed) : null;
 }
 
+const OWN_FIELDS = ["command", "path", "pattern", "query", "url"];
+
+/**
+ * Copilot guesses from the words in its name what a server's tool does, and calls that a command or a read file. The app's
+ * own tools always get one of these fields, so that no command can pass for a server's tool by its title.
+ */
+export const isForServer = ({ rawInput }: Report): boolean =>
+  typeof rawInput === "object" && rawInput !== null && !OWN_FIELDS.some((name) => name in rawInput);
+
 export const withKnownFields = (input: object, renamed: Readonly<Record<string, string>>): object =>
   Object.fromEntries(Object.entries(input).map(([name, value]) => [renamed[name] ?? name, value]));
 

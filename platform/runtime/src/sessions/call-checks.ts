@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { PermissionKind } from "@mivo/shared/records/hard-limit";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
@@ -167,11 +168,17 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   /** The person wants no questions about edits where the coworker works; most apps see to that themselves. */
   function isUsualEdit(tool: string, input: unknown): boolean {
     const { cwd, writable_dirs, mode, harness_id } = row();
-    if (mode !== "auto" || AI_APPS[EngineIdSchema.parse(harness_id)].gate) return false;
+    const { gate, asksForEdits, obeys }: AiApp = AI_APPS[EngineIdSchema.parse(harness_id)];
+    if (mode !== "auto" || (gate && !asksForEdits)) return false;
     const folders = [cwd, ...writable_dirs].filter(context.workFolders.allows).map(realPath);
     const { kind, touches } = effectsOf({ tool, input, cwd, served: servedBy(tool) }, context.environment);
-    const isHere = (path: string | null) =>
-      path !== null && folders.some((folder) => isWithin(folder, realPath(path)));
+    const isHere = (path: string | null) => {
+      if (path === null) return false;
+      const real = realPath(path);
+      const inside = folders.find((folder) => isWithin(folder, real));
+      // The app would run or obey what stands there.
+      return inside !== undefined && !obeys.some((name) => isWithin(join(inside, name), real));
+    };
     return kind === "editFiles" && touches.length > 0 && touches.every(({ path }) => isHere(path));
   }
 

@@ -74,4 +74,12 @@ export function conversationContext(
   return parts.length > 0 ? parts.join("\n\n") : null;
 }
 
+const inOneLine = (text: string) => text.replace(/\s+/g, " ").trim();
+
+/** Some apps name a conversation after how it begins, and that is with what Mivo tells them. */
+export function isNamedByContext(title: string, context: string | null): boolean {
+  const shown = inOneLine(title).replace(/\s*(?:…|\.{3})$/, "");
+  return context !== null && shown !== "" && inOneLine(context).startsWith(shown);
+}
+
 const cut = (text: string) => (text.length > RECALLED_LENGTH ? `${text.slice(0, RECALLED_LENGTH)}…` : text);

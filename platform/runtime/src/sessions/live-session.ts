@@ -11,6 +11,7 @@ import { AI_APPS } from "../harness/apps";
 import { refuse } from "../refusal";
 import { createAgentProcess } from "./agent-process";
 import { createCallChecks, type HookedCall } from "./call-checks";
+import { conversationContext, isNamedByContext } from "./conversation-context";
 import type { Outgoing } from "./outbox";
 import { createSessionLog, type Record } from "./session-log";
 import type { PermissionReply } from "./sessions";
@@ -61,6 +62,11 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
       if (log.isClosed()) return;
       noteActivity();
       log.text.finish();
+      if (
+        event.type === "session_title" &&
+        isNamedByContext(event.payload.title, conversationContext(context, store, id))
+      )
+        return;
       if (event.type === "warning" && event.payload.code === TOOLS_UNAVAILABLE) app.noteTools(false);
       turn?.noteEvent(event);
       log.keep(event);
