@@ -26,7 +26,9 @@ const SHARED: readonly (readonly ["--bind" | "--ro-bind", string])[] = [
   ["--ro-bind", "hooks"],
   ["--ro-bind", "connectors"],
   ["--ro-bind", "engines"],
+  // What these keep there they write themselves.
   ["--bind", "engines/codex"],
+  ["--bind", "engines/opencode"],
 ];
 
 /** Without rights of its own in it, nobody can take it down from inside or look out through other processes. */
