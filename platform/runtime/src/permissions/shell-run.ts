@@ -35,6 +35,7 @@ const MAX_FOLDERS = 64;
 /** How often a loop is gone through until nothing new comes of it. */
 const MAX_ROUNDS = 5;
 const MAX_LENGTH = 200_000;
+const MAX_INNER = 2000;
 
 /** Ends the reading of a line that would take too long. */
 export class TooMuch extends Error {}
@@ -73,7 +74,9 @@ export function readLine(
   functions: Functions,
   depth: number,
 ): void {
-  if (depth > MAX_NESTING || line.length > MAX_LENGTH) throw new TooMuch();
+  // Each takes the parser longer than all other text.
+  const inner = line.match(/[$<>]\(/g)?.length ?? 0;
+  if (depth > MAX_NESTING || line.length > MAX_LENGTH || inner > MAX_INNER) throw new TooMuch();
   const shell = createShell(outer, functions, depth);
   const folders = shell.run(parse(line));
   if (!isOwn) outer.folders = folders;
