@@ -64,6 +64,7 @@ function openScreen(change: (planner: PersonalChatStarter) => PersonalChatStarte
     draft,
     planner,
     getEngine: () => ({ engine: "", model: "", options: {} }),
+    getLead: () => coworker.id,
   });
   const end = start.show();
   leave.push(end);
@@ -302,6 +303,23 @@ it("clears what had started its chat before the page was lost", async () => {
   expect(currentDraft(draftId()).text).toBe("say hello");
   openScreen();
   await until(() => expect(currentDraft(draftId())).toMatchObject({ text: "", sendKey: null }));
+});
+
+it("keeps a message for a teammate that has only opened their thread", async () => {
+  const draft = createDraftActions(draftId());
+  draft.setMessage("@Bo say hello", [{ id: "bo", offset: 0, length: 3 }]);
+  await openDeafScreen().send();
+  const found = vi.fn();
+  openScreen((planner) => ({
+    ...planner,
+    async chatOf(...args) {
+      const chatId = await planner.chatOf(...args);
+      found(chatId);
+      return chatId;
+    },
+  }));
+  await until(() => expect(found).toHaveBeenCalledWith(ownChats()[0]?.id));
+  expect(currentDraft(draftId()).text).toBe("@Bo say hello");
 });
 
 it("starts another chat for another text, whatever has become of the first", async () => {

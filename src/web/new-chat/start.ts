@@ -34,7 +34,7 @@ import { createKeyedStore, useKeyedStore } from "../stores/keyed-store";
 import { onAppDataReset } from "../stores/lifecycle";
 import { createMessage } from "../stores/message";
 import { rereadRecord } from "../stores/record-tables";
-import { findChat, fitsRecordSize, subscribeChats } from "../stores/records";
+import { findChat, fitsRecordSize, getChats, subscribeChats } from "../stores/records";
 import { isPersonCancel } from "../stores/turn-ends";
 
 // A person's first message to a coworker becomes one chat, whatever happens on the way: the draft keeps the key that
@@ -184,6 +184,13 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     step({ type: "ended", start, failure });
   }
 
+  /** Whom the message names, where it is not for the lead alone. */
+  function receivers(): readonly string[] {
+    const { text, mentions } = draft.read();
+    const named = [...new Set(messageWithMentions(text.trim(), mentions).mentions)];
+    return getLead !== undefined && named.some((id) => id !== getLead()) ? named : [];
+  }
+
   async function startSession(
     client: RuntimeCaller,
     text: string,
@@ -201,8 +208,8 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     if (signal.aborted) return null;
 
     const references = referencesOf(draft.read().attachments);
-    const named = [...new Set(messageWithMentions(text, draft.read().mentions).mentions)];
-    const isForOthers = getLead !== undefined && named.some((id) => id !== getLead());
+    const named = receivers();
+    const isForOthers = named.length > 0;
     const result = await runPlan(client, signal, {
       key,
       prompt: message,
@@ -289,7 +296,19 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
   }
   function clearEarlier(): void {
     if (!earlier || takenBack.has(earlier.key) || state.getSnapshot() !== WRITING) return;
-    if (findChat(earlier.chatId)) clearArrived(draftId, earlier.key);
+    if (hasArrived(earlier.chatId)) clearArrived(draftId, earlier.key);
+  }
+  /** A message for several is only there once each of them has begun with it. */
+  function hasArrived(chatId: string): boolean {
+    const chat = findChat(chatId)?.value;
+    const hasIt = (coworkerId: string) =>
+      getChats().some(
+        ({ value }) =>
+          value.thread_id === chat?.thread_id &&
+          value.coworker_id === coworkerId &&
+          value.first_message !== null,
+      );
+    return chat !== undefined && receivers().every(hasIt);
   }
 
   function stop() {
