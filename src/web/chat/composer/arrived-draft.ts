@@ -3,9 +3,13 @@ import { clearArrived, useSendKey } from "../../stores/drafts";
 import type { OpenChat } from "../open/open-chat";
 import { readSession } from "../transcript/model/turns";
 
-/** A page that was lost could not clear what it had sent: its message goes from the composer once the chat shows it. */
-export function useArrivedDraft({ draft, history, source }: OpenChat): void {
+/**
+ * A page that was lost could not clear what it had sent: its message goes from the composer once the chat shows it. One
+ * that is for others too stays, since they may not have it; sent again, it reaches only them.
+ */
+export function useArrivedDraft({ chat, draft, history, source }: OpenChat): void {
   const key = useSendKey(draft.id);
+  const coworkerId = chat?.coworker_id;
   const { events, segments, status } = source;
   const hasArrived =
     key !== null &&
@@ -15,6 +19,7 @@ export function useArrivedDraft({ draft, history, source }: OpenChat): void {
         (log) => readSession(log).messages.get(key)?.event !== undefined,
       ));
   useEffect(() => {
-    if (hasArrived) clearArrived(draft.id, key);
-  }, [hasArrived, draft, key]);
+    const isForOthers = () => draft.read().mentions.some(({ id }) => id !== coworkerId);
+    if (hasArrived && !isForOthers()) clearArrived(draft.id, key);
+  }, [hasArrived, draft, key, coworkerId]);
 }
