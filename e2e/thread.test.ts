@@ -45,7 +45,7 @@ afterAll(() => mivo?.stop());
 const button = (name: string) => mivo.page.getByRole("button", { name, exact: true });
 const entries = () => mivo.page.locator("[data-virtual-turns]").getByRole("listitem");
 
-async function write(message: string, ...names: readonly (keyof typeof TEAMMATES)[]) {
+async function write(message: string, ...names: readonly ("Ana" | keyof typeof TEAMMATES)[]) {
   const { page } = mivo;
   await page.getByRole("textbox", { name: "Message Ana" }).focus();
   for (const name of names) {
@@ -54,8 +54,11 @@ async function write(message: string, ...names: readonly (keyof typeof TEAMMATES
     await page.keyboard.press("Enter");
   }
   await page.keyboard.insertText(names.length > 0 ? `\n${message}` : message);
-  await button("Send").and(page.locator(":enabled")).first().waitFor();
-  await page.keyboard.press("Enter");
+  await send();
+}
+async function send() {
+  await button("Send").and(mivo.page.locator(":enabled")).first().waitFor();
+  await mivo.page.keyboard.press("Enter");
 }
 
 /** What stands in the thread from top to bottom, without pictures of people and times of day. */
@@ -106,4 +109,24 @@ it("reads like one conversation, whoever of five teammates cannot answer just th
 
   await page.reload();
   await reads(all);
+});
+
+it("brings a message to each of several, once, though the page was lost when only the first had it", async () => {
+  const { page } = mivo;
+  const before = await conversation();
+  let sent = 0;
+  await page.route("http://127.0.0.1:*/**", async (route) => {
+    const isSend = /"name":"(send|steer)"/.test(route.request().postData() ?? "");
+    if (isSend) sent += 1;
+    if (!isSend || sent === 1) await route.continue();
+  });
+  await write("say four", "Ana", "Basil");
+  const answered = [...before, "@Ana @Basil | say four | Ana | Lead | four"];
+  await reads(answered);
+  await expect.poll(() => sent).toBe(2);
+  await page.reload();
+  await page.unrouteAll({ behavior: "ignoreErrors" });
+  await page.getByRole("textbox", { name: "Message Ana" }).focus();
+  await send();
+  await reads([...answered, "Basil | four"]);
 });
