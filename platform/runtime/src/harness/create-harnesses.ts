@@ -13,6 +13,7 @@ import {
   type RoutingReason,
 } from "@mivo/shared/runtime/protocol/harness";
 import { parseJson } from "@mivo/shared/values/json";
+import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
 import { type Agent, AgentError, type AgentListener, type AgentStart } from "./agent";
@@ -33,6 +34,10 @@ const PICKS = "_model_picks";
 const PLAN_USAGE = "_plan_usage";
 /** The window that opens with the Runtime comes first, and the first chat still finds the answers. */
 const ASK_AFTER_MS = 3000;
+
+/** Makers add models without a new version of their app. */
+const MODELS_KEPT_MS = 24 * 3_600_000;
+const KnownModelsSchema = z.object({ at: z.number(), output: ModelsOutputSchema });
 
 /** What Antigravity says on a Linux that does not have the group. */
 const NO_GROUP_NOBODY = "Group nobody not found";
@@ -84,9 +89,9 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   }
 
   const modelsFingerprint = ({ path, version }: Probe) => JSON.stringify([path, version]);
-  function knownModels(id: EngineId, found: Probe): ModelsOutput | undefined {
+  function knownModels(id: EngineId, found: Probe): z.infer<typeof KnownModelsSchema> | undefined {
     const text = selectModels.get(id, modelsFingerprint(found))?.value_json;
-    return ModelsOutputSchema.safeParse(parseJson(text ?? "")).data;
+    return KnownModelsSchema.safeParse(parseJson(text ?? "")).data;
   }
 
   function readPicks(id: EngineId): ModelPicks {
@@ -106,7 +111,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   /** The person has switched off every model that the app has. */
   function areModelsOff(id: EngineId, found: Probe): boolean {
     const { disabled_models: off } = readPicks(id);
-    const models = off.length > 0 ? (knownModels(id, found)?.models ?? []) : [];
+    const models = off.length > 0 ? (knownModels(id, found)?.output.models ?? []) : [];
     return models.length > 0 && models.every((model) => off.includes(model.id));
   }
 
@@ -206,10 +211,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     return agent;
   };
 
-  async function readModels(id: EngineId): Promise<ModelsOutput> {
-    const { probe: found } = await probes.recall(id);
-    const known = knownModels(id, found);
-    if (known) return known;
+  async function readModels(id: EngineId, found: Probe): Promise<ModelsOutput> {
     // An empty folder of its own: the app has nothing to look at.
     const cwd = join(context.directory, "models");
     await mkdir(cwd, { recursive: true });
@@ -235,7 +237,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
         SILENT,
       );
       const output = catalogueOf(id, agent);
-      storeModels.run(id, modelsFingerprint(found), JSON.stringify(output));
+      storeModels.run(id, modelsFingerprint(found), JSON.stringify({ at: now(), output }));
       return output;
     } finally {
       await agent?.close();
@@ -251,8 +253,9 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       }, ASK_AFTER_MS);
       asking.unref();
     },
-    async list({ refresh = false, harness } = {}) {
+    async list({ refresh = false, harness, anew = false } = {}) {
       const ids = harness === undefined ? ENGINE_IDS : [idOf(harness)];
+      if (anew) for (const id of ids) deleteModels.run(id);
       return Promise.all(
         ids.map(async (id) => {
           if (refresh || harness !== undefined) return describe(id, await probes.ask(id, refresh));
@@ -265,12 +268,18 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       const id = idOf(harness);
       const { probe } = await probes.recall(id);
       if (probe.path === null) refuse("harness_not_installed", "The AI app is not installed", { harness });
+      const known = knownModels(id, probe);
+      if (known && now() - known.at < MODELS_KEPT_MS) return known.output;
       let reading = modelReads.get(id);
       if (!reading) {
-        reading = readModels(id).finally(() => modelReads.delete(id));
+        reading = readModels(id, probe).finally(() => modelReads.delete(id));
         modelReads.set(id, reading);
       }
-      return reading.catch((error: unknown) => refuseForAgent(error, id));
+      const read = reading.catch((error: unknown) => refuseForAgent(error, id));
+      if (!known) return read;
+      // Nobody waits for what is new, or hears that there is nothing.
+      read.catch(() => {});
+      return known.output;
     },
     forget(harness) {
       deleteModels.run(idOf(harness));

@@ -37,6 +37,8 @@ export interface Harnesses {
   list(options?: {
     readonly refresh?: boolean;
     readonly harness?: string | undefined;
+    /** Has the apps tell anew which models they have, the next time that somebody asks for them. */
+    readonly anew?: boolean;
   }): Promise<readonly Harness[]>;
   /** Refuses with `harness_not_found`, `harness_not_installed` or what the AI app itself answers. */
   models(harness: string): Promise<ModelsOutput>;

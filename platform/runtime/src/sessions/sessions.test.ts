@@ -352,6 +352,22 @@ describe("a session", () => {
     expect(await statusOf(id)).toMatchObject({ model: "local" });
   });
 
+  it("hears of an AI app's new models once somebody has it checked again", async () => {
+    const offered = async () => {
+      const { models } = await client.call("list_supported_models", { harness: "claude" });
+      return (models as { id: string }[]).map((model) => model.id);
+    };
+    const known = await offered();
+    const added = join(daemon.context.directory, "models", ".ai-app-models");
+    writeFileSync(added, "New\n");
+    const check = { harness: "claude", refresh: true, refresh_capabilities: true };
+    expect(await offered()).toEqual(known);
+    await client.call("list_harnesses", check);
+    expect(await offered()).toEqual([...known, "new"]);
+    rmSync(added);
+    await client.call("list_harnesses", check);
+  });
+
   it("answers faster where its model can", async () => {
     const id = await spawn("say hi", { harness: "codex", fast: true });
     await untilState(id, "done");

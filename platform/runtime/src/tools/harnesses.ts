@@ -4,8 +4,9 @@ import { serveTools } from "./tool";
 export const harnessHandlers = serveTools(harnessTools, {
   list_harnesses: {
     description: "The AI apps of this computer and whether they can take work",
-    async run({ harness, refresh, app_membership, app_scope }, { context }) {
-      const found = await context.harnesses.list({ harness, refresh: refresh === true });
+    async run({ harness, refresh, refresh_capabilities: anew = false, ...scoped }, { context }) {
+      const { app_membership, app_scope } = scoped;
+      const found = await context.harnesses.list({ harness, refresh: refresh === true, anew });
       const harnesses =
         app_membership && app_scope !== undefined
           ? found.map((one) => context.membership.describe(app_scope, one))
