@@ -22,11 +22,14 @@ export const saveEngineChoice = (choose: Choose): Promise<boolean> =>
     engines: orderEngines(choose(settings.engines)),
   }));
 
-async function saveOrTell(choose: Choose): Promise<boolean> {
+async function saveOrTell(
+  choose: Choose,
+  retry: () => void = () => void saveOrTell(choose),
+): Promise<boolean> {
   const isSaved = await saveEngineChoice(choose);
   const title = { key: "engines.choice.saveFailedTitle" } as const;
   const detail = { key: "engines.choice.saveFailed" } as const;
-  toggleErrorToast(isSaved, title, { detail, retry: () => void saveOrTell(choose) });
+  toggleErrorToast(isSaved, title, { detail, retry });
   return isSaved;
 }
 
@@ -44,8 +47,8 @@ export interface EngineChoice {
   readonly chosen: ReadonlySet<EngineId>;
   readonly saving: boolean;
   readonly toggle: (engine: EngineId, on: boolean) => void;
-  /** Saves the choice; false when that failed, or when none of the candidates is chosen. */
-  readonly commit: () => Promise<boolean>;
+  /** Saves the choice; false when none of the candidates is chosen, or when that failed, which offers to `retry`. */
+  readonly commit: (retry: () => void) => Promise<boolean>;
 }
 
 type Changes = ReadonlyMap<EngineId, boolean>;
@@ -64,9 +67,9 @@ export function useEngineChoice(candidates: readonly EngineId[], kind: "engines"
   const changes = edit.storedKey === storedKey ? edit.changes : NO_CHANGES;
   const chosen = useMemo(() => chosenEngines(stored ?? candidates, changes), [stored, candidates, changes]);
 
-  async function save(changed: Changes) {
+  async function save(changed: Changes, retry?: () => void) {
     setSaving(true);
-    const isSaved = await saveOrTell((now) => chosenEngines(now ?? candidates, changed));
+    const isSaved = await saveOrTell((now) => chosenEngines(now ?? candidates, changed), retry);
     setSaving(false);
     // The settings show what is in force. In the first steps the person goes on with what they chose.
     if (!isSaved && kind === "engines") setEdit({ storedKey, changes: NO_CHANGES });
@@ -81,7 +84,7 @@ export function useEngineChoice(candidates: readonly EngineId[], kind: "engines"
       setEdit({ storedKey, changes: next });
       if (kind === "engines") void save(next);
     },
-    commit: async () => !saving && candidates.some((id) => chosen.has(id)) && save(changes),
+    commit: async (retry) => !saving && candidates.some((id) => chosen.has(id)) && save(changes, retry),
   };
 }
 

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
+import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { Button } from "../../ui/button";
 import { MascotIllustration } from "../../ui/mascot/pictures";
@@ -76,14 +77,16 @@ export function ChooseEnginesContinue({ rows, choice, onContinue }: ContinueProp
   const isChecking = rows.some(({ checking, status }) => checking || status === "loading");
   const chosen = rows.filter((row) => isEngineReady(row) && choice.chosen.has(row.id));
 
-  async function goOn() {
+  // "Try again" may be pressed after the person has chosen otherwise.
+  const goOn = useStableCallback(async (): Promise<void> => {
     if (isBusy) return;
     setIsBusy(true);
     const missing = chosen.filter(({ added }) => added === false).map(({ id }) => id);
-    const isAdded = await addEnginesToAccount(missing, () => void goOn());
-    if (isAdded && (await choice.commit())) onContinue?.();
+    const retry = () => void goOn();
+    const isAdded = await addEnginesToAccount(missing, retry);
+    if (isAdded && (await choice.commit(retry))) onContinue?.();
     setIsBusy(false);
-  }
+  });
   const endWait = useEffectEvent(() => {
     setIsWaiting(false);
     void goOn();

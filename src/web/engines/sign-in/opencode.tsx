@@ -1,5 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
+import { useHarnesses } from "../../stores/harnesses";
 import { Button } from "../../ui/button";
 import { AlertLine, HeadedDialog } from "../../ui/dialog";
 import { Field } from "../../ui/field";
@@ -21,9 +22,14 @@ export function OpenCodeSignIn({ onContinue, onClose }: OpenCodeKeyRequest) {
   const { text } = useI18n();
   const list = useOpenCodeProviders();
   const connected = list.providers.filter(({ key_set }) => key_set);
+  // It may need no key at all: it has a setup of its own.
+  const isReady = useHarnesses().harnesses.some(({ id, logged_in }) => id === "opencode" && logged_in);
+  const hasOwnSetup = isReady && list.state === "loaded" && connected.length === 0;
   return (
     <HeadedDialog title={text("engines.signIn.title", { engine })} width="lg" onClose={onClose}>
-      <p className="text-pretty text-secondary">{text("engines.providers.description")}</p>
+      <p className="text-pretty text-secondary">
+        {text(hasOwnSetup ? "engines.providers.ownSetup" : "engines.providers.description")}
+      </p>
       {list.state === "loading" && (
         <LoadingLine role="status">{text("engines.status.checking", { app: engine })}</LoadingLine>
       )}
@@ -48,7 +54,12 @@ export function OpenCodeSignIn({ onContinue, onClose }: OpenCodeKeyRequest) {
         </>
       )}
       {list.state === "loaded" && connected.length === 0 && (
-        <KeyForm list={list} onAdded={onContinue} onClose={onClose} />
+        <KeyForm
+          list={list}
+          onAdded={onContinue}
+          onClose={onClose}
+          onSkip={hasOwnSetup ? onContinue : undefined}
+        />
       )}
     </HeadedDialog>
   );
@@ -92,10 +103,12 @@ interface KeyFormProps {
   readonly list: OpenCodeProviders;
   readonly onAdded: () => void;
   readonly onClose: () => void;
+  /** Goes on without a key, where none is needed. */
+  readonly onSkip?: (() => void) | undefined;
 }
 
 /** Takes the key of a provider that has none yet. */
-export function KeyForm({ list: { providers, setKey }, onAdded, onClose }: KeyFormProps) {
+export function KeyForm({ list: { providers, setKey }, onAdded, onClose, onSkip }: KeyFormProps) {
   const { text } = useI18n();
   const [chosen, setChosen] = useState("");
   const [key, setKeyText] = useState("");
@@ -148,15 +161,21 @@ export function KeyForm({ list: { providers, setKey }, onAdded, onClose }: KeyFo
         />
       )}
       <Actions onClose={onClose}>
-        <Button
-          variant="primary"
-          track="engines.providers.add"
-          disabled={!provider || key.trim() === ""}
-          busy={isSaving}
-          onClick={() => void add()}
-        >
-          {text("engines.providers.add")}
-        </Button>
+        {onSkip && !provider ? (
+          <Button variant="primary" track="common.continue" onClick={onSkip}>
+            {text("common.continue")}
+          </Button>
+        ) : (
+          <Button
+            variant="primary"
+            track="engines.providers.add"
+            disabled={!provider || key.trim() === ""}
+            busy={isSaving}
+            onClick={() => void add()}
+          >
+            {text("engines.providers.add")}
+          </Button>
+        )}
       </Actions>
     </form>
   );

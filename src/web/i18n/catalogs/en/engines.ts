@@ -139,6 +139,8 @@ export const EN_ENGINES = {
   "engines.models.modelDisabled": "This model is turned off for {app} in Settings.",
   "engines.models.modelsDisabled": "All models for {app} are turned off in Settings.",
   "engines.providers.title": "Model providers",
+  "engines.providers.ownSetup":
+    "OpenCode already works with its own setup on this computer. Add a provider to it, or continue as it is.",
   "engines.providers.description":
     "Add a provider’s API key so OpenCode can use its models. The key stays in Mivo’s own OpenCode setup.",
   "engines.providers.add": "Add key",

@@ -144,6 +144,8 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.models.modelDisabled": "Denne modellen er slått av for {app} i Innstillinger.",
   "engines.models.modelsDisabled": "Alle modeller er slått av for {app} i Innstillinger.",
   "engines.providers.title": "Modelltilbydere",
+  "engines.providers.ownSetup":
+    "OpenCode fungerer allerede med sitt eget oppsett på denne datamaskinen. Legg til en leverandør, eller fortsett som det er.",
   "engines.providers.description":
     "Legg til en API-nøkkel fra en tilbyder, så OpenCode kan bruke modellene deres. Nøkkelen blir værende i Mivos eget OpenCode-oppsett.",
   "engines.providers.add": "Legg til nøkkel",

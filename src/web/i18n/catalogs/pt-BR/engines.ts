@@ -145,6 +145,8 @@ export const PT_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.models.modelDisabled": "Este modelo está desativado para {app} nas Configurações.",
   "engines.models.modelsDisabled": "Todos os modelos estão desativados para {app} nas Configurações.",
   "engines.providers.title": "Provedores de modelos",
+  "engines.providers.ownSetup":
+    "O OpenCode já funciona com a própria configuração neste computador. Adicione um provedor ou continue como está.",
   "engines.providers.description":
     "Adicione a chave de API de um provedor para o OpenCode usar os modelos dele. A chave fica na configuração do OpenCode do próprio Mivo.",
   "engines.providers.add": "Adicionar chave",
