@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import { type ConnectorChatSetup, isSetupBusy } from "@mivo/shared/connectors/setup";
 import type { ConnectorDelivery } from "@mivo/shared/connectors/store";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import type { EngineId } from "@mivo/shared/records/product-fields";
 import {
   type ConnectorLeftOut,
   ConnectorLeftOutSchema,
@@ -15,6 +16,7 @@ import type { ConnectorServer } from "../harness/agent";
 import { type Environment, findCommand } from "../harness/environment";
 import { secretsOpen } from "../secrets/secret-files";
 import { fillIn, fillInArgument, keyNames } from "./definition";
+import { ownConnectors } from "./found-connectors";
 import type { Packages, Program } from "./packages";
 import { COMPUTER_USE_ID, type Places } from "./places";
 import { probeAddress } from "./probe-address";
@@ -30,6 +32,7 @@ const DeliverySchema = z.object({
   /** Each connector that was to be given, in its version then. */
   wanted: z.array(z.string()),
   left_out: z.array(ConnectorLeftOutSchema),
+  added_by_ai_app: z.array(z.string()).optional(),
 });
 
 /** The chat that a session belongs to, as far as it says which connectors are on. */
@@ -46,11 +49,15 @@ interface ConnectorsForStart {
   readonly leftOut: readonly ConnectorLeftOut[];
   readonly wanted: readonly SavedConnector[];
   readonly usesComputer: boolean;
+  readonly app: EngineId;
+  /** The names of those that the AI app has by its own settings. */
+  readonly addedByApp: readonly string[];
 }
 
 /** What a session is about to start its AI app for. */
 interface StartPlace {
   readonly session: string;
+  readonly app: EngineId;
   readonly chat: ChatPlace | null;
   readonly cwd: string;
   readonly signal: AbortSignal;
@@ -71,6 +78,8 @@ export function createChatConnectors(
 ) {
   /** What sessions wait for until their AI app can start. */
   const setups = new Map<string, ConnectorChatSetup>();
+  /** By connector: the AI app that an organization does not let use it, as that said last. */
+  const refusedBy = new Map<string, EngineId>();
 
   const placesOf = ({ id, coworker_id, project_id }: ChatPlace) => [
     places.placeOf({ kind: "chat", id }),
@@ -169,7 +178,8 @@ export function createChatConnectors(
 
   return {
     async forStart(place: StartPlace): Promise<ConnectorsForStart> {
-      const { chat } = place;
+      const { chat, app, cwd } = place;
+      const addedByApp = chat ? await ownConnectors(environment, app, cwd) : [];
       const wanted = chat ? wantedBy(chat) : [];
       if (wanted.length > 0) await secretsOpen(directory);
       const servers: ConnectorServer[] = [];
@@ -182,28 +192,27 @@ export function createChatConnectors(
         if ("reason" in way) leftOut.push({ connector_id, name: definition.name, ...way });
         else servers.push({ id: connector_id, name: serverName(definition.name, servers), way });
       }
-      return { servers, leftOut, wanted, usesComputer: usesComputer(chat) };
+      return { servers, leftOut, wanted, usesComputer: usesComputer(chat), app, addedByApp };
     },
 
-    /** Keeps what an AI app was started with; `unsupported` are connectors that it has no way to use. */
+    /** Keeps what an AI app was started with, and why it does not use some of that. */
     started(
       session: string,
       chat: ChatPlace | null,
-      { wanted, leftOut, usesComputer }: ConnectorsForStart,
-      unsupported: readonly string[],
+      { wanted, leftOut, usesComputer, app, addedByApp }: ConnectorsForStart,
+      refusals: ReadonlyMap<string, ConnectorLeftOut["reason"]>,
     ): void {
       const versions = versionsFor(wanted, usesComputer);
-      if (!chat || (versions.length === 0 && !records.get(COLLECTION, session))) return;
-      const refused = wanted
-        .filter(({ id }) => unsupported.includes(id))
-        .map(({ id, definition }) => ({
-          connector_id: id,
-          name: definition.name,
-          reason: "unsupported_by_ai_app" as const,
-        }));
+      if (!chat || (versions.length + addedByApp.length === 0 && !records.get(COLLECTION, session))) return;
+      const refused = wanted.flatMap(({ id, definition: { name } }) => {
+        const reason = refusals.get(id);
+        if (reason === "ai_app_refused") refusedBy.set(id, app);
+        else if (refusedBy.get(id) === app) refusedBy.delete(id);
+        return reason ? [{ connector_id: id, name, reason }] : [];
+      });
+      const added_by_ai_app = addedByApp.length > 0 ? { added_by_ai_app: [...addedByApp] } : {};
       const left_out = [...leftOut, ...refused];
-      const delivery = { chat_id: chat.id, wanted: versions, left_out };
-      records.put(COLLECTION, session, delivery);
+      records.put(COLLECTION, session, { chat_id: chat.id, wanted: versions, left_out, ...added_by_ai_app });
     },
 
     /** Whether an AI app that still runs has to start anew to get what is on now. */
@@ -216,10 +225,15 @@ export function createChatConnectors(
 
     reportOf(session: string): ConnectorReport | null {
       const delivery = lastDelivery(session);
-      return delivery && { chat_id: delivery.chat_id, left_out: delivery.left_out };
+      if (!delivery) return null;
+      const { wanted: _, ...report } = delivery;
+      return report;
     },
 
     usesComputer,
+
+    /** The AI app that an organization does not let use the connector. */
+    refusedBy: (connector: string): EngineId | undefined => refusedBy.get(connector),
 
     deliveryOf(session: string, chat: ChatPlace, connector: string): ConnectorDelivery {
       if (connector === COMPUTER_USE_ID) {

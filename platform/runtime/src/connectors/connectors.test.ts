@@ -216,6 +216,11 @@ it("brings in connectors of the AI apps without showing their keys", async () =>
   ]);
   expect(JSON.stringify(found)).not.toContain(KEY);
 
+  // Claude Code uses them in every chat.
+  const { session_id } = await say("hello");
+  const added_by_ai_app = ["greeter", "site"];
+  expect(await call("status", { session_id })).toMatchObject({ connector_report: { added_by_ai_app } });
+
   const ids = [...found.map(({ id }) => id), "0".repeat(64)];
   const bring = async () => {
     const reply = await ask<ConnectorImportResult>("import", { account_version: 1, ids, confirm: [] });

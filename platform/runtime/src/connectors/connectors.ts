@@ -32,7 +32,7 @@ import { createSignIns } from "./sign-ins";
 
 const PAGE_ENTRIES = 100;
 
-export interface Connectors extends Omit<ChatConnectors, "deliveryOf"> {
+export interface Connectors extends Omit<ChatConnectors, "deliveryOf" | "refusedBy"> {
   /** Whether coworkers can use the computer only where the person turned it on. */
   readonly isComputerOffByDefault: boolean;
   /** Answers the application. Writes are refused with `state_version_conflict` after a change of the account. */
@@ -57,7 +57,7 @@ export function createConnectors(
   const places = createPlaces(context);
   const packages = createPackages(context.directory, environment);
   const signIns = createSignIns(context, returnAddress);
-  const { deliveryOf, ...chats } = createChatConnectors(
+  const { deliveryOf, refusedBy, ...chats } = createChatConnectors(
     context,
     saved,
     places,
@@ -94,11 +94,18 @@ export function createConnectors(
     return [{ ...computer, ...(IS_COMPUTER_OFF_BY_DEFAULT && { off_by_default: true }) }];
   }
 
-  function statusOf({ definition, keys, address }: SavedConnector): Omit<ConnectorKeys, "account_version"> {
+  function statusOf({
+    id,
+    definition,
+    keys,
+    address,
+  }: SavedConnector): Omit<ConnectorKeys, "account_version"> {
     const names = new Set([...keyNames(definition), ...Object.keys(keys)]);
+    const policy_refusal = refusedBy(id);
     return {
       keys: Object.fromEntries([...names].map((name) => [name, saved.hasValue(keys[name])])),
       ...(isPrivate(definition) ? { address_set: saved.hasValue(address) } : {}),
+      ...(policy_refusal && { policy_refusal }),
     };
   }
 

@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { credentialOption } from "@mivo/shared/connectors/command-line";
 import type { ConnectorDefinition, ConnectorTransport, FoundConnector } from "@mivo/shared/connectors/store";
-import type { EngineId } from "@mivo/shared/records/product-fields";
+import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
 import { z } from "zod";
 import { digestOf } from "../digest";
 import type { Environment } from "../harness/environment";
@@ -50,9 +50,15 @@ export interface FoundServer {
 }
 
 /** The connectors that the person's AI apps have, each once. */
-export async function findConnectors({ HOME = homedir() }: Environment): Promise<readonly FoundServer[]> {
+export async function findConnectors(
+  { HOME = homedir() }: Environment,
+  apps: readonly EngineId[] = ENGINE_IDS,
+): Promise<readonly FoundServer[]> {
   const found = new Map<string, FoundServer>();
-  const files = Object.entries(SETTINGS_FILES) as [EngineId, string][];
+  const files = apps.flatMap((app) => {
+    const file = SETTINGS_FILES[app];
+    return file === undefined ? [] : [[app, file] as const];
+  });
   const settings = await Promise.all(files.map(([, file]) => readSettings(join(HOME, file))));
   for (const [index, [app]] of files.entries()) {
     const { mcpServers = {}, mcp = {}, projects = {} } = settings[index] ?? {};
@@ -81,6 +87,19 @@ const withSources = (server: FoundServer, sources: FoundConnector["sources"]): F
   ...server,
   found: { ...server.found, sources: [...server.found.sources, ...sources] },
 });
+
+/** The names of the connectors that an AI app has in a folder by its own settings. */
+export async function ownConnectors(
+  environment: Environment,
+  app: EngineId,
+  cwd: string,
+): Promise<readonly string[]> {
+  const found = await findConnectors(environment, [app]);
+  const isThere = ({ project = cwd }: FoundConnector["sources"][number]) => project === cwd;
+  return found.flatMap(({ found: { sources, definition } }) =>
+    sources.some(isThere) ? definition.name : [],
+  );
+}
 
 async function readSettings(file: string): Promise<z.infer<typeof SettingsSchema> | null> {
   try {

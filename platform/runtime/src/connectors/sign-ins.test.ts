@@ -90,9 +90,16 @@ it("signs in to a connector's service, and renews the sign-in", async () => {
       enabled: true,
     });
     const start = async () => {
-      const place = { session: "s", chat, cwd: directory, signal: new AbortController().signal, waits() {} };
+      const place = {
+        session: "s",
+        app: "claude" as const,
+        chat,
+        cwd: directory,
+        signal: new AbortController().signal,
+        waits() {},
+      };
       const forStart = await connectors.forStart(place);
-      connectors.started("s", chat, forStart, []);
+      connectors.started("s", chat, forStart, new Map());
       return forStart;
     };
     const first = await start();

@@ -3,7 +3,7 @@ import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { QuestionAnswers, QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
 import type { Gate } from "./gates";
-import type { PlanWindow } from "./unsettled";
+import type { MissedServer, PlanWindow } from "./unsettled";
 
 // What the sessions see of an AI app while it works for one of them, in this system's words.
 
@@ -106,6 +106,8 @@ export interface AgentListener {
   permission(question: PermissionQuestion, call: AskedCall): Promise<PermissionDecision>;
   /** Null when nobody answered. */
   question(questions: AgentQuestions): Promise<QuestionAnswers | null>;
+  /** The app works without one of its servers. */
+  missed(server: MissedServer): void;
   /** The process has ended, asked to or not. A turn under way tells by itself how it ended. */
   exited(): void;
 }

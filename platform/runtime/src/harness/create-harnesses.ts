@@ -49,6 +49,7 @@ const SILENT: AgentListener = {
   turnUsage() {},
   permission: async () => "cancelled",
   question: async () => null,
+  missed() {},
   exited() {},
 };
 

@@ -27,11 +27,12 @@ import { createToolCalls } from "./tool-calls";
 import {
   ClaudeMessageSchema,
   codexRetryIn,
+  type MissedServer,
   type ModelRetry,
+  missedServersIn,
   QuotaSchema,
   saysFailure,
   UsageSchema,
-  unreachedServersIn,
 } from "./unsettled";
 
 const START_TIMEOUT_MS = 60_000;
@@ -117,8 +118,8 @@ async function converse(
   const connection = client({ name: "mivo" })
     .onNotification("session/update", ({ params: { update } }) => {
       if (isLoading) return;
-      const unreached = unreachedServersIn(update);
-      if (unreached.length > 0) return tellUnreached(unreached, listener);
+      const missed = missedServersIn(update);
+      if (missed.length > 0) return tellMissed(missed, listener);
       switch (update.sessionUpdate) {
         case "agent_message_chunk": {
           if (update.content.type !== "text") return;
@@ -299,13 +300,11 @@ const COMPACTION_CODES: ReadonlyMap<string, string> = new Map([
   ["completed", "context_summarized"],
 ]);
 
-function tellUnreached(servers: readonly string[], listener: AgentListener): void {
+function tellMissed(servers: readonly MissedServer[], listener: AgentListener): void {
+  const payload = { message: "The AI app could not connect to Mivo's tools", code: TOOLS_UNAVAILABLE };
   for (const server of servers) {
-    const payload =
-      server === RUNTIME_SERVER
-        ? { message: "The AI app could not connect to Mivo's tools", code: TOOLS_UNAVAILABLE }
-        : { message: `The AI app could not connect to ${server}` };
-    listener.event({ type: "warning", payload });
+    if (server.name === RUNTIME_SERVER) listener.event({ type: "warning", payload });
+    else listener.missed(server);
   }
 }
 

@@ -60,18 +60,29 @@ export function codexRetryIn(update: SessionUpdate): ModelRetry | null {
   return { reason: isLimit ? "rate_limited" : "busy", attempt: attempt || null, delayMs: null };
 }
 
+/** A server whose tools the app goes without. */
+export interface MissedServer {
+  readonly name: string;
+  readonly reason: "could_not_connect" | "ai_app_refused";
+}
+
 /** Whether the app says that it could not connect to one of its servers, and if so to which. */
-export function unreachedServersIn(update: SessionUpdate): readonly string[] {
+export function missedServersIn(update: SessionUpdate): readonly MissedServer[] {
+  const missed = (name = "", reason: MissedServer["reason"] = "could_not_connect") => ({ name, reason });
   // Codex tells it as a tool call.
-  if (update.sessionUpdate === "tool_call")
-    return /^mcp_startup\.(.+)\.[^.]+$/.exec(update.toolCallId)?.slice(1) ?? [];
+  if (update.sessionUpdate === "tool_call") {
+    const [, name] = /^mcp_startup\.(.+)\.[^.]+$/.exec(update.toolCallId) ?? [];
+    return name === undefined ? [] : [missed(name)];
+  }
   if (
     update.sessionUpdate !== "notice" ||
     !/^(?:MCP server ".+"|\d+ MCP servers) failed to start$/.test(update.title)
   )
     return [];
+  // An organization may let Claude Code use only the servers that it has chosen.
+  const isRefused = update.description?.includes("organization's managed settings");
   const names = `${update.title} ${update.description ?? ""}`.matchAll(/"([^"]+)"/g);
-  return [...names].flatMap(([, name]) => name ?? []);
+  return Array.from(names, ([, name]) => missed(name, isRefused ? "ai_app_refused" : "could_not_connect"));
 }
 
 /** How much of the person's plan is used, as the app tells it. */

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
+import type { ConnectorLeftOut } from "@mivo/shared/runtime/protocol/session";
 import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
 import { makeTemporaryFolder, removeTemporaryFolder, temporaryVariables } from "../folders/temporary-folder";
@@ -15,6 +16,7 @@ import {
 } from "../harness/agent";
 import { AI_APPS } from "../harness/apps";
 import { NO_FENCE } from "../harness/fence";
+import type { MissedServer } from "../harness/unsettled";
 import { fenceOf, planFence, READS_UNASKED } from "../limits/limits-fence";
 import { createFolderSettings } from "./folder-settings";
 import type { Outgoing } from "./outbox";
@@ -30,7 +32,7 @@ interface AgentProcessPorts {
   readonly store: SessionStore;
   readonly record: Record;
   readonly row: () => SessionRow;
-  readonly listener: Omit<AgentListener, "exited">;
+  readonly listener: Omit<AgentListener, "exited" | "missed">;
   /** Asks the person in the turn under way. */
   ask(question: PermissionQuestion): Promise<PermissionDecision>;
 }
@@ -85,8 +87,10 @@ export function createAgentProcess(
     const session = row();
     let opened: Agent | null = null;
     const chat = store.workplaceOf(id);
+    const app = EngineIdSchema.parse(session.harness_id);
     const forStart = await connectors.forStart({
       session: id,
+      app,
       chat,
       cwd: session.cwd,
       signal,
@@ -140,10 +144,23 @@ export function createAgentProcess(
     const exited = () => {
       if (agent === opened) agent = null;
     };
-    opened = await harnesses.open(session.harness_id, start, { ...listener, exited }, signal);
+    const refusals = new Map<string, ConnectorLeftOut["reason"]>();
+    const started = () => connectors.started(id, chat, forStart, refusals);
+    const missed = ({ name, reason }: MissedServer) => {
+      const connector = forStart.servers.find((server) => server.name === name);
+      if (!connector)
+        return listener.event({
+          type: "warning",
+          payload: { message: `The AI app could not connect to ${name}` },
+        });
+      refusals.set(connector.id, reason);
+      if (opened) record([], started);
+    };
+    opened = await harnesses.open(session.harness_id, start, { ...listener, exited, missed }, signal);
     agent = opened;
     const { conversation, startedFresh, model, isFast } = opened;
-    connectors.started(id, chat, forStart, opened.unsupportedConnectors);
+    for (const connector of opened.unsupportedConnectors) refusals.set(connector, "unsupported_by_ai_app");
+    started();
     isFresh = startedFresh !== null;
     record(isFresh ? [{ type: "resumed_fresh", payload: { reason: startedFresh ?? "" } }] : [], () =>
       store.change(id, {

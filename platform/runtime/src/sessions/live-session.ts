@@ -52,7 +52,7 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
     turn?.noteActivity();
   }
 
-  const listener: Omit<AgentListener, "exited"> = {
+  const listener: Omit<AgentListener, "exited" | "missed"> = {
     text(delta, source) {
       if (!turn || log.isClosed()) return;
       noteActivity();
