@@ -140,7 +140,12 @@ export function useEngineErrorCard(input: ChatNoticeInput): BannerSpec | null {
   return {
     tone: "error",
     title,
-    detail: text(keys.detail, values),
+    detail: (
+      <>
+        {text(keys.detail, values)}
+        <OwnWords raw={error.raw} text={text} />
+      </>
+    ),
     icon: "triangle-alert",
     report: { title, code: keys.code, key: keys.title },
     ...(canRetry && retry && { action: tryAgainAction(text, retry) }),
@@ -258,7 +263,7 @@ export function useSignedOutCard(input: ChatNoticeInput): BannerSpec | null {
     detail: (
       <>
         {canSignIn && text("engines.signedOut.body", values)}
-        {raw !== "" && <SignInDetails raw={raw} text={text} />}
+        <OwnWords raw={raw} text={text} />
       </>
     ),
     icon: "triangle-alert",
@@ -275,7 +280,9 @@ export function useSignedOutCard(input: ChatNoticeInput): BannerSpec | null {
   };
 }
 
-function SignInDetails({ raw, text }: { readonly raw: string; readonly text: I18n["text"] }) {
+/** What the AI app said, for whoever wants to know more; nothing where it said nothing. */
+function OwnWords({ raw, text }: { readonly raw: string; readonly text: I18n["text"] }) {
+  if (raw === "") return null;
   return (
     <Disclosure
       label={(expanded) => text(expanded ? "engines.signedOut.hideDetails" : "engines.signedOut.showDetails")}
