@@ -10,6 +10,7 @@ import { createProcessRunner, type ProcessRunner } from "../process/runner";
 import { installAdapter, updateAdapters } from "./adapter";
 import { installAntigravity, type PinnedDownload } from "./antigravity";
 import { type InstallParts, runEngineInstall } from "./install";
+import { createEngineRunner, type EngineRunnerParts } from "./runner";
 import type { FollowedResponse } from "./script-download";
 import { engineSources, type PlatformFamily } from "./sources";
 
@@ -162,4 +163,49 @@ it("has npm get an app's adapter by its lock file, and shows it only once it is 
   expect(await readdir(home)).toEqual(["0.1.0", version]);
   await updateAdapters(parts, ["claude", "codex"]);
   expect(await readdir(home)).toEqual([version]);
+});
+
+it("brings what an installed app lacks, without installing that anew", async () => {
+  let hasNetwork = false;
+  let hasAdapter = false;
+  const steps: string[] = [];
+  const run: ProcessRunner = async (_command, args) => {
+    if (!args.includes("ci")) throw new Error("Nothing else is to run");
+    hasAdapter = hasNetwork;
+    return { status: "exited", code: hasNetwork ? 0 : 1, stdout: "", stderr: "no network" };
+  };
+  const claude = () => ({
+    id: "claude",
+    adapter: "claude",
+    enabled: true,
+    installed: hasAdapter,
+    command_path: "/usr/bin/claude",
+    version: "2.0.0",
+    logged_in: true,
+    capabilities: [],
+    health: "healthy",
+    quota: null,
+    routing_reason: hasAdapter ? "eligible" : "not_installed",
+    steering: "interrupt_resume",
+  });
+  const install = createEngineRunner({
+    platform: "linux",
+    environment: {},
+    runners: { tool: "mivo", runtime: run, openCode: run, engine: run },
+    log() {},
+    harnesses: async () => ({ harnesses: [claude()] }),
+    observe() {},
+    adapters: { adapterPackages: "resources/adapters", runtimeDirectory: folder, run },
+    install: {} as EngineRunnerParts["install"],
+  });
+  const listener = { onStep: (step: string) => void steps.push(step), onProgress() {}, onOutput() {} };
+  const connect = () => install({ action: "install", engine: "claude", listener });
+  expect(await connect()).toMatchObject({
+    ok: false,
+    error: "no_adapter",
+    detail: expect.stringContaining("no network"),
+  });
+  hasNetwork = true;
+  expect(await connect()).toEqual({ ok: true, code: 0, step: "adapter" });
+  expect(steps).toEqual(["adapter", "adapter"]);
 });

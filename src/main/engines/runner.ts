@@ -83,9 +83,9 @@ export function createEngineRunner(parts: EngineRunnerParts): (run: EngineRun) =
     listener.onStep("adapter");
     listener.onProgress({ step: "adapter", index: 1, count: 1, percent: null });
     const failure = await installAdapter(parts.adapters, engine);
-    // Whoever asks next is to hear of it.
-    await find(engine, true).catch(() => undefined);
-    if (failure === undefined) return result;
+    // Whoever asks next is to hear of it. The person may have helped themselves meanwhile.
+    const harness = await find(engine, true).catch(() => undefined);
+    if (failure === undefined || harness?.installed) return result;
     const detail = redactText(failure, "").slice(-MAX_DIAGNOSTIC);
     return { ok: false, error: "no_adapter", detail, diagnostic: detail };
   }

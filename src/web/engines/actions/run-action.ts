@@ -1,7 +1,7 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { currentOwner } from "../../stores/owner-key";
-import { dismissToastsByTitle, showErrorToast } from "../../ui/toasts";
+import { dismissToastsByTitle, pushToast, showErrorToast } from "../../ui/toasts";
 import { type RefreshHarnesses, refreshHarnesses } from "../apps/harness-refresher";
 import { AI_APP_CATALOG } from "../apps/names";
 import { type EngineAction, signInActionOf } from "../status/rows";
@@ -34,6 +34,7 @@ const FAILURES = {
 
 async function install(engine: EngineId, refresh: RefreshHarnesses) {
   const isCurrent = currentOwner("account");
+  const isWatched = currentOwner("screen");
   const values = { engine: AI_APP_CATALOG[engine].name };
   setEngineNotice(engine, false);
   const id = beginEngineAction(engine, "installing");
@@ -49,6 +50,9 @@ async function install(engine: EngineId, refresh: RefreshHarnesses) {
     if (!finishEngineInstall(engine, id, look)) return;
     setEngineInstallMethod(engine, null);
     await refresh(true, false, engine);
+    // Whoever stayed sees it.
+    if (isCurrent() && !isWatched())
+      pushToast({ tone: "success", title: { key: "engines.install.done", values } });
     return;
   }
   if (!clearEngineInstall(engine, id)) return;

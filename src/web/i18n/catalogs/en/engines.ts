@@ -68,6 +68,7 @@ export const EN_ENGINES = {
     "Mivo couldn’t download the installer for {engine}. Install it from the page Mivo opened in your browser.",
   "engines.install.reason": "Mivo couldn’t install {engine}. Try again.",
   "engines.install.zip": "Downloading and installing {engine}…",
+  "engines.install.done": "{engine} is installed",
   "engines.install.failedTitle": "{engine} didn’t install",
   "engines.detail.finishing": "Checking that the installation is ready.",
   "engines.detail.logIn": "Log in to use it. This opens your web browser.",

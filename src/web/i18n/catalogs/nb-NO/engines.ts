@@ -74,6 +74,7 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
     "Mivo kunne ikke laste ned installasjonsprogrammet for {engine}. Installer appen fra siden Mivo åpnet i nettleseren.",
   "engines.install.reason": "Mivo kunne ikke installere {engine}. Prøv igjen.",
   "engines.install.zip": "Laster ned og installerer {engine}…",
+  "engines.install.done": "{engine} er installert",
   "engines.install.failedTitle": "{engine} ble ikke installert",
   "engines.detail.finishing": "Sjekker at installasjonen er klar.",
   "engines.detail.logIn": "Logg inn for å bruke den. Da åpnes nettleseren din.",

@@ -74,6 +74,7 @@ export const PT_ENGINES: Translation<typeof EN_ENGINES> = {
     "O Mivo não conseguiu baixar o instalador do {engine}. Instale pela página que o Mivo abriu no navegador.",
   "engines.install.reason": "O Mivo não conseguiu instalar o {engine}. Tente novamente.",
   "engines.install.zip": "Baixando e instalando o {engine}…",
+  "engines.install.done": "O {engine} foi instalado",
   "engines.install.failedTitle": "O {engine} não foi instalado",
   "engines.detail.finishing": "Verificando se a instalação está pronta.",
   "engines.detail.logIn": "Faça login para usá-lo. O navegador vai abrir.",
