@@ -65,6 +65,10 @@ it("tells after a sign-in whether somebody else works with the app now", async (
   setState.run("running", session);
   const { operation_id, ...waiting } = await account("prepare");
   expect(waiting).toEqual({ ready: false, waiting: "active_turns" });
+  // Work that waits for a sign-in does not keep anybody from it.
+  be("claude", { signed_in: false });
+  expect(await account("prepare")).toMatchObject({ ready: true });
+  be("claude", { account: "ada@example.com" });
   setState.run("done", session);
   expect(await account("prepare", String(operation_id))).toEqual({ ready: true, operation_id });
   be("claude", { account: "grace@example.com" });

@@ -15,7 +15,7 @@ import type { Membership } from "./membership";
 /** The person's accounts at the makers of AI apps, and the apps of the person's own account here. */
 export interface AiAccounts {
   read(harness: string): Promise<HarnessAccountResult>;
-  /** Someone is about to sign in; while the app is at work, they wait. */
+  /** Someone is about to sign in; while the app is at work for somebody, they wait. */
   prepare(harness: string, operation: string | undefined): Promise<HarnessAccountResult>;
   finish(harness: string, operation: string | undefined): Promise<HarnessAccountResult>;
   cancel(operation: string | undefined): HarnessAccountResult;
@@ -46,6 +46,8 @@ export function createAiAccounts(
   const { directory } = context;
   /** Who was signed in before a sign-in that has not ended. */
   const before = new Map<string, FoundIdentity>();
+  /** The same sign-ins: whether there was nobody whose work they could disturb. */
+  const wasSignedOut = new Map<string, boolean>();
 
   const idOf = (harness: string): EngineId =>
     EngineIdSchema.safeParse(harness).data ??
@@ -84,7 +86,11 @@ export function createAiAccounts(
     },
     async prepare(harness, operation = randomUUID()) {
       const id = idOf(harness);
-      if (atWork(id).length > 0) return { ready: false, waiting: "active_turns", operation_id: operation };
+      if (atWork(id).length > 0) {
+        const isSignedOut = wasSignedOut.get(operation) ?? (await look(id)).logged_in === false;
+        wasSignedOut.set(operation, isSignedOut);
+        if (!isSignedOut) return { ready: false, waiting: "active_turns", operation_id: operation };
+      }
       before.set(operation, await identify(id));
       return { ready: true, operation_id: operation };
     },
@@ -94,6 +100,7 @@ export function createAiAccounts(
       if (!earlier) refuse("invalid_state", "No such sign-in was prepared", { harness });
       const [{ identity, check }] = await Promise.all([identify(id), look(id)]);
       before.delete(operation);
+      wasSignedOut.delete(operation);
       const isSame = JSON.stringify(earlier.identity) === JSON.stringify(identity);
       if (!isSame) context.harnesses.forget(id);
       return {
@@ -104,6 +111,7 @@ export function createAiAccounts(
     },
     cancel(operation = "") {
       before.delete(operation);
+      wasSignedOut.delete(operation);
       return {};
     },
     async add(scope, harness) {
