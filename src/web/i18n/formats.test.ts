@@ -19,6 +19,14 @@ const plain = (text: string) => text.replaceAll(/\s/g, " ").replaceAll("−", "-
 const date = new Date(2026, 10, 3, 17, 5);
 
 describe("formats by region", () => {
+  it("names days and months in the language of the text", () => {
+    expect(formatWeekday(date, "nb-NO")).toBe("tirsdag");
+    expect(plain(formatDate(date, "en-GB", "pt-BR"))).toBe("3 de nov. de 2026");
+    expect(plain(formatDate(date, "en-US", "nb-NO"))).toBe("11/3/2026");
+    expect(plain(formatShortDay(date, "en-US", "nb-NO"))).toBe("tir. 3. nov.");
+    expect(plain(formatShortDay(date, "en-US", "en"))).toBe("Tue, Nov 3");
+  });
+
   it.each([
     [
       "en-GB",

@@ -31,15 +31,22 @@ const priceOptions = { style: "currency", currency: "USD", maximumFractionDigits
 const wholePriceFormat = numbers({ ...priceOptions, minimumFractionDigits: 0 });
 const exactPriceFormat = numbers({ ...priceOptions, minimumFractionDigits: 2 });
 
-// The locale of these is the person's region, not the language of the texts.
+// The locale of these is the person's region. Names of days and months are words, so they follow the text's language.
+
+/** The region where it speaks the text's language, since it also says how such words are put together. */
+const wordsLocale = (region: string, language: string): string =>
+  new Intl.Locale(region).language === new Intl.Locale(language).language ? region : language;
 
 export const formatTime = (date: Date, locale: string): string => timeFormat(locale).format(date);
 /** As is usual in the region; for Britain, the default region, with the month's name, so that nobody misreads it. */
-export const formatDate = (date: Date, locale: string): string =>
-  (locale === "en-GB" ? namedMonthFormat : numericDateFormat)(locale).format(date);
-export const formatWeekday = (date: Date, locale: string): string => weekdayFormat(locale).format(date);
+export const formatDate = (date: Date, region: string, language: string = region): string =>
+  region === "en-GB"
+    ? namedMonthFormat(wordsLocale(region, language)).format(date)
+    : numericDateFormat(region).format(date);
+export const formatWeekday = (date: Date, language: string): string => weekdayFormat(language).format(date);
 /** Weekday, day and month. */
-export const formatShortDay = (date: Date, locale: string): string => shortDayFormat(locale).format(date);
+export const formatShortDay = (date: Date, region: string, language: string = region): string =>
+  shortDayFormat(wordsLocale(region, language)).format(date);
 export const formatNumber = (value: number, locale: string): string => numberFormat(locale).format(value);
 /** A round figure for a large number, such as 200K. */
 export const formatCompact = (value: number, locale: string): string => compactFormat(locale).format(value);

@@ -20,7 +20,7 @@ import { getTextLocale, setTextLocale, subscribeTextLocale } from "./store";
 import { translate } from "./translate";
 import { formatWhen } from "./when";
 
-/** Texts in the person's language; dates, times and numbers as in their region. */
+/** Texts in the person's language, names of days and months among them; dates, times and numbers as in their region. */
 export interface I18n {
   /** The language of the texts. */
   readonly locale: Locale;
@@ -52,9 +52,9 @@ const i18nFor = keptPer((locale: Locale) =>
       text: (key, values = {}) => translate(key, values, locale, formatLocale),
       formatNumber: (value) => formatNumber(value, formatLocale),
       formatTime: (date) => formatTime(date, formatLocale),
-      formatDate: (date) => formatDate(date, formatLocale),
-      formatWeekday: (date) => formatWeekday(date, formatLocale),
-      formatShortDay: (date) => formatShortDay(date, formatLocale),
+      formatDate: (date) => formatDate(date, formatLocale, locale),
+      formatWeekday: (date) => formatWeekday(date, locale),
+      formatShortDay: (date) => formatShortDay(date, formatLocale, locale),
       formatCompact: (value) => formatCompact(value, formatLocale),
       formatPercent: (share) => formatPercent(share, locale),
       formatUsd: (amount) => formatUsd(amount, formatLocale),

@@ -15,7 +15,7 @@ export function formatWhen(date: Date, now: Date, locale: Locale, formatLocale: 
   // By the calendar: a day on which the clocks change does not have 24 hours.
   const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1);
   if (isSameDay(date, yesterday)) return translate("common.time.yesterday", {}, locale);
-  return formatDate(date, formatLocale);
+  return formatDate(date, formatLocale, locale);
 }
 
 /** The narrowest Norwegian form is a negative number, which nobody says. */

@@ -32,7 +32,7 @@ const described: readonly [text: string, schedule: ScheduleChoice, locale?: Loca
     ["13th of the month 09:00", { day: 13, hour: 9, minute: 0 }],
     ["5. hver måned 09:00", { day: 5, hour: 9, minute: 0 }, "nb-NO"],
     ["Hver 2. time", { every_hours: 2, minute: 0 }, "nb-NO"],
-    ["Every mandag at 09:00", { weekday: "monday", hour: 9, minute: 0 }, "en", "nb-NO"],
+    ["Every Monday at 09:00", { weekday: "monday", hour: 9, minute: 0 }, "en", "nb-NO"],
   ];
 
 describe("describeSchedule", () => {

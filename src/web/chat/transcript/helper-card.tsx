@@ -61,6 +61,11 @@ export function HelperCard({ title, state, engine, ask, text, children }: Helper
   );
 }
 
+/** Stands in the card of a helper that works but has done nothing to show yet. */
+export const NoSteps = ({ text }: { readonly text: Text }) => (
+  <p className="text-caption text-secondary">{text("chat.helperCard.noSteps")}</p>
+);
+
 /** What a helper was asked to do; a long task shows its beginning. */
 export function HelperTaskText({ task, text }: { readonly task: string; readonly text: Text }) {
   const [expanded, setExpanded] = useState(false);

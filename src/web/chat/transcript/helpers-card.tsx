@@ -9,7 +9,7 @@ import { LINK_BUTTON_CLASSES } from "../../ui/button";
 import { NavLink } from "../../ui/nav-link";
 import { sessionTranscriptInput } from "../delivery/session-transcript";
 import { useTranscript } from "../open/use-transcript";
-import { HelperCard } from "./helper-card";
+import { HelperCard, NoSteps } from "./helper-card";
 import { buildHelperTranscript, type HelperSession, helperSessionState, helperTitle } from "./helpers";
 import { type ItemContext, TranscriptItemList } from "./item-list";
 import { useOpenParts } from "./parts";
@@ -56,7 +56,7 @@ export const HelperSessionCard = memo(function HelperSessionCard(props: HelperSe
       text={text}
     >
       {steps.length === 0 ? (
-        <p className="text-caption text-secondary">{text("chat.helperCard.noSteps")}</p>
+        state === "working" && <NoSteps text={text} />
       ) : (
         <TranscriptItemList {...shown} items={steps} />
       )}

@@ -7,7 +7,7 @@ import { groupSteps } from "../wording/step-runs";
 import { permissionOutcome, stepDetailsText } from "../wording/step-texts";
 import { DeliveredMessage } from "./delivered-message";
 import { EndingNote } from "./ending-note";
-import { HelperCard } from "./helper-card";
+import { HelperCard, NoSteps } from "./helper-card";
 import { LearningNotice } from "./learning-notice";
 import { LimitsBlockedCard } from "./limits-blocked";
 import { helperGroupState } from "./model/helper-groups";
@@ -176,7 +176,7 @@ export function HelperItem({ helper, ...context }: ItemContext & { readonly help
       text={text}
     >
       {helper.items.length === 0 ? (
-        <p className="text-caption text-secondary">{text("chat.helperCard.noSteps")}</p>
+        helperGroupState(helper) === "working" && <NoSteps text={text} />
       ) : (
         <TranscriptItemList {...context} items={helper.items} />
       )}

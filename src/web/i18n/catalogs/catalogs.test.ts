@@ -92,6 +92,7 @@ describe("message catalogs", () => {
     ["sidebar.direct.empty.body", "sidebar.coworkers"],
     ["skills.detail.scheduleNote", "sidebar.needsYou"],
     ["updateReady.detail", "updateReady.download"],
+    ["web.connect.body", "settings.web.connect"],
     ["web.connect.body", "settings.web.title"],
     ["web.offline.body", "settings.web.title"],
   ];

@@ -109,9 +109,9 @@ export function assembleInstructions(facts: InstructionFacts): string {
         ]
       : []),
     proposalRules,
-    trainedTaskSaveRules,
+    trainedTaskSaveRules(locale),
     (isForProject ? projectScheduleParagraph : personalScheduleParagraph)(coworker.id, tasks),
-    todoRequestParagraphs,
+    todoRequestParagraphs(locale),
     modeAndBrowserInstructions(locale, canChangeMode),
     thread ? embeddedViewsInstructions(locale, viewsAvailable) : "",
     approvalLanguageInstructions(locale),

@@ -1,3 +1,5 @@
+import type { Locale } from "../../i18n/locales";
+import { instructionText } from "../../i18n/messages/instructions";
 import type { TrainedTask } from "../../records/trained-task";
 import { USER_TASK_DETAILS_MAX, USER_TASK_TITLE_MAX } from "../../records/user-task";
 import { OWN_SESSION, requestKey, resultKey } from "../../runtime/state-requests";
@@ -16,14 +18,15 @@ export const portableMethodRules = joinParagraphs(
   "A publishable snapshot holds only selected methods, scripts, portable instructions, permitted static assets, LICENSE and retained upstream notices. It leaves out data and outputs, memory, transcripts, training and learning histories, schedules, local or engine settings, session and group ids, hooks and compiled limits. Keep author credit and upstream notices. Never assert a permission or MIT consent on the person's behalf. Publishing is the person's explicit action in Mivo Desktop, never an automatic tool call. Installing only adds a copy; running it is a later explicit action under the recipient's normal permissions and limits.",
 );
 
-export const trainedTaskSaveRules = joinLines(
-  'A trained task that you save (below) may come with scripts and reference files: list them in "files", with paths relative to the chat\'s project root or personal working folder. Files under `.agents/skills/<skill>/` are copied beside SKILL.md with their path inside that folder; other files keep their project-relative layout. An update gives the complete list, and an empty list removes every supporting file. Each file is at most 1 MiB, and the whole skill stays within the marketplace bundle limits. Use portable relative paths outside data/ and ordinary files without links. The task instructions refer to supporting files by skill-relative paths.',
-  'When the person asks you to remember a repeatable task or to improve one, call the Runtime MCP tool `save_trained_task` with `skill` (a lowercase folder name with single hyphens, at most 64 characters), `name`, `description` (when to use it), `instructions` (complete task instructions, including numbered steps) and `scope` "global". Every task is saved on you, so it applies across all your work. An update uses the same skill and replaces the instructions: keep the parts that still apply.',
-  'If the person also says when to run it, put "schedule" into that same call, in the shape given below for schedules. It applies in the chat\'s project or personal working folder. Leaving it out keeps existing schedules. Later changes, pauses and removals use the schedule request.',
-  "Confirm a save or a schedule only after the tool has succeeded for that task. Check that the result's `skill` is the one you saved, and confirm with the task's name. Confirm a schedule set in that save only if `scheduled` is true. After a missing result or an error, never say that the task is saved. If a conversation summary leaves you without the result, say that you cannot confirm the save, and point the person to the teammate's Trained tasks tab.",
-  "Writing a SKILL.md into the repository by hand does not save a Mivo task. The tool selects the coworker and its storage: never guess paths in app data, and never write into an AI app's skills folder to save a task. Keep tool and storage details out of your replies.",
-  portableMethodRules,
-);
+export const trainedTaskSaveRules = (locale: Locale): string =>
+  joinLines(
+    'A trained task that you save (below) may come with scripts and reference files: list them in "files", with paths relative to the chat\'s project root or personal working folder. Files under `.agents/skills/<skill>/` are copied beside SKILL.md with their path inside that folder; other files keep their project-relative layout. An update gives the complete list, and an empty list removes every supporting file. Each file is at most 1 MiB, and the whole skill stays within the marketplace bundle limits. Use portable relative paths outside data/ and ordinary files without links. The task instructions refer to supporting files by skill-relative paths.',
+    'When the person asks you to remember a repeatable task or to improve one, call the Runtime MCP tool `save_trained_task` with `skill` (a lowercase folder name with single hyphens, at most 64 characters), `name`, `description` (when to use it), `instructions` (complete task instructions, including numbered steps) and `scope` "global". Every task is saved on you, so it applies across all your work. An update uses the same skill and replaces the instructions: keep the parts that still apply.',
+    'If the person also says when to run it, put "schedule" into that same call, in the shape given below for schedules. It applies in the chat\'s project or personal working folder. Leaving it out keeps existing schedules. Later changes, pauses and removals use the schedule request.',
+    `Confirm a save or a schedule only after the tool has succeeded for that task. Check that the result's \`skill\` is the one you saved, and confirm with the task's name. Confirm a schedule set in that save only if \`scheduled\` is true. After a missing result or an error, never say that the task is saved. If a conversation summary leaves you without the result, say that you cannot confirm the save, and point the person to the teammate's “${instructionText("profile.tabs.tasks", locale)}” tab.`,
+    "Writing a SKILL.md into the repository by hand does not save a Mivo task. The tool selects the coworker and its storage: never guess paths in app data, and never write into an AI app's skills folder to save a task. Keep tool and storage details out of your replies.",
+    portableMethodRules,
+  );
 
 export const OWN_SESSION_RULE =
   "Your Runtime session id is the one that the Runtime's own guidance to you names.";
@@ -66,13 +69,16 @@ export const projectScheduleParagraph = (coworkerId: string, tasks: readonly Tra
     scheduleRequestParagraphs("in this project", coworkerId, tasks),
   );
 
-export const todoRequestParagraphs = joinLines(
-  'When you need the person to do something outside Mivo before you can go on, such as adding an address to their e-mail contacts or sending you a document, add a to-do to their list in Mivo\'s "Needs you" screen.',
-  `To add it, call the Runtime tool \`state_set\` with the key "${requestKey("user-task", OWN_SESSION)}" and a value with "id" (a new id for this request), "title" (what to do, in plain words, at most ${USER_TASK_TITLE_MAX} characters) and "details" (optional: what the person needs to know to do it, at most ${USER_TASK_DETAILS_MAX} characters). ${OWN_SESSION_RULE}`,
-  `Then call \`state_get\` with the key "${resultKey("user-task", OWN_SESSION)}" every few seconds until the "id" in its value is your request's id. Only if the "status" there is "applied", tell the person that the to-do is in Needs you. If it is "rejected", say that it could not be added, and ask the person directly instead.`,
-  'When the person marks the to-do done or dismisses it, you get a message from them: "Marked done: <title>.", perhaps with a note and file paths, or "Dismissed: <title>.", perhaps with a reason. Continue from there.',
-  SILENCE_RULE,
-);
+export function todoRequestParagraphs(locale: Locale): string {
+  const screen = `“${instructionText("sidebar.needsYou", locale)}”`;
+  return joinLines(
+    `When you need the person to do something outside Mivo before you can go on, such as adding an address to their e-mail contacts or sending you a document, add a to-do to their list in Mivo's ${screen} screen.`,
+    `To add it, call the Runtime tool \`state_set\` with the key "${requestKey("user-task", OWN_SESSION)}" and a value with "id" (a new id for this request), "title" (what to do, in plain words, at most ${USER_TASK_TITLE_MAX} characters) and "details" (optional: what the person needs to know to do it, at most ${USER_TASK_DETAILS_MAX} characters). ${OWN_SESSION_RULE}`,
+    `Then call \`state_get\` with the key "${resultKey("user-task", OWN_SESSION)}" every few seconds until the "id" in its value is your request's id. Only if the "status" there is "applied", tell the person that the to-do is in ${screen}. If it is "rejected", say that it could not be added, and ask the person directly instead.`,
+    'When the person marks the to-do done or dismisses it, you get a message from them: "Marked done: <title>.", perhaps with a note and file paths, or "Dismissed: <title>.", perhaps with a reason. Continue from there.',
+    SILENCE_RULE,
+  );
+}
 
 const SYNC_PROVIDER_NAMES = { onedrive: "OneDrive", icloud: "iCloud Drive" } as const;
 export type SyncProviderName = keyof typeof SYNC_PROVIDER_NAMES;

@@ -22,6 +22,8 @@ const english = {
   "chat.limitResume.request": "The usage limit has been reset. Please carry on where you left off.",
   "newChat.title": "New chat",
   "change.kind": "Ask to change",
+  "profile.tabs.tasks": "Trained tasks",
+  "sidebar.needsYou": "Needs you",
 } as const;
 
 const norwegian: Readonly<Record<keyof typeof english, string>> = {
@@ -42,6 +44,8 @@ const norwegian: Readonly<Record<keyof typeof english, string>> = {
   "chat.limitResume.request": "Bruksgrensen er nullstilt. Fortsett der du slapp.",
   "newChat.title": "Ny samtale",
   "change.kind": "Be om endring",
+  "profile.tabs.tasks": "Opplærte oppgaver",
+  "sidebar.needsYou": "Trenger deg",
 };
 
 const portuguese: Readonly<Record<keyof typeof english, string>> = {
@@ -62,6 +66,8 @@ const portuguese: Readonly<Record<keyof typeof english, string>> = {
   "chat.limitResume.request": "O limite de uso foi renovado. Continue de onde você parou.",
   "newChat.title": "Nova conversa",
   "change.kind": "Pedir mudança",
+  "profile.tabs.tasks": "Tarefas treinadas",
+  "sidebar.needsYou": "Precisa de você",
 };
 
 export const INSTRUCTION_MESSAGES = { en: english, "nb-NO": norwegian, "pt-BR": portuguese };

@@ -22,11 +22,11 @@ export const EN_LIMITS = {
   "limits.noFence":
     "Mivo can’t keep whole folders from the programs that teammates start on this computer, so it asks you about more of them. To be asked less, install “bubblewrap” and start Mivo again.",
   "limits.coworker.body":
-    "Things {agent} may never do, or only after asking you. Mivo enforces these limits: they are rules, not suggestions.",
+    "Things {agent} may never do, or only after asking you. Mivo enforces what it can check; your teammates are told the rest.",
   "limits.coworker.emptyTitle": "No limits yet",
   "limits.coworker.emptyBody":
     "Say in your own words what {agent} may not do, such as “Ask me before you delete anything outside drafts”.",
-  "limits.preparing": "Getting ready… Work that this limit may be about waits.",
+  "limits.preparing": "Getting ready… Until then, work it may apply to waits.",
   "limits.preparingFailed":
     "Mivo couldn’t get this limit ready. Until it is, Mivo asks you whenever the limit may apply.",
   "limits.edit": "Edit limit",

@@ -4,7 +4,6 @@ export const EN_PROFILE = {
   "profile.header.newChat": "New chat",
   "profile.header.moreActions": "More actions",
   "profile.tabs.profile": "Profile",
-  "profile.tabs.tasks": "Trained tasks",
   "profile.tabs.chats": "Chats",
   "profile.tabs.learned": "Learned",
   "profile.tabs.advanced": "Advanced",

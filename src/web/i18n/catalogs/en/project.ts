@@ -28,7 +28,8 @@ export const EN_PROJECT = {
     "Tasks your teammates learned that run on their own in this project, at the times you set.",
   "project.reuse.title":
     "{count, plural, one {This project already has a teammate} other {This project already has teammates}}",
-  "project.reuse.body": "{names} came with this folder, already set up for it. Would you like to add them?",
+  "project.reuse.body":
+    "{count, plural, other {{names} came with this folder, already set up for it. Would you like to add them?}}",
   "project.reuse.failed": "{names} couldn’t be added. Try again.",
   "project.reuse.failedTitle": "Teammates weren’t added",
   "project.reuse.accept": "{count, plural, one {Bring them in} other {Bring them all in}}",

@@ -11,7 +11,7 @@ export const EN_REPORT = {
   "report.contents.show": "See everything that is sent",
   "report.contents.loading": "Gathering what would be sent…",
   "report.contents.failed": "Mivo couldn’t gather this. Close it and open it again to retry.",
-  "report.sentAnyway": "Your report had already left when you canceled. Your reference is {reference}",
+  "report.sentAnyway": "Your report had already left when you cancelled. Your reference is {reference}",
   "report.gathering": "Gathering diagnostics and sending your report…",
   "report.feedback.body": "Share an idea or tell us what could be better.",
   "report.feedback.what": "Your feedback",

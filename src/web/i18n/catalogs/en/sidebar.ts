@@ -2,7 +2,6 @@ export const EN_SIDEBAR = {
   "sidebar.collapse": "Collapse sidebar",
   "sidebar.expand": "Expand sidebar",
   "sidebar.resize": "Resize sidebar",
-  "sidebar.needsYou": "Needs you",
   "sidebar.chatBadge": "{count, plural, one {# thing needs you} other {# things need you}}",
   "sidebar.newChat": "New chat",
   "sidebar.allProjects": "All projects",

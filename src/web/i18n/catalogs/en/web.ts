@@ -8,7 +8,7 @@ export const EN_WEB = {
   "web.offline.lastSeen": "Last seen {when}",
   "web.connect.title": "Connect Mivo on your computer",
   "web.connect.body":
-    "Mivo in your browser works through Mivo on your computer, and no computer is connected to this account yet. Install Mivo on your computer, then select Connect under Mivo in the browser in Settings and connect it with this account.",
+    "Mivo in your browser works through Mivo on your computer, and no computer is connected to this account yet. Install Mivo on your computer, then select Enable web under Mivo in the browser in Settings and connect it with this account.",
   "web.connect.check": "Check again",
   "web.noInternet.title": "You’re offline",
   "web.noInternet.body":

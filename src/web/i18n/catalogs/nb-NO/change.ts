@@ -10,7 +10,7 @@ export const NB_CHANGE: Translation<typeof EN_CHANGE> = {
   "change.save": "Lagre endring",
   "change.keep": "Behold som det er",
   "change.saved": "Grensene er lagret.",
-  "change.back": "Tilbake til chatten",
+  "change.back": "Tilbake til samtalen",
   "change.limit": "Grense: {limit}",
   "change.removed": "Fjernet",
   "change.added": "Lagt til",

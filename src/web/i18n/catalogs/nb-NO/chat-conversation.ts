@@ -44,7 +44,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.steering.sendNow": "Send nå",
   "chat.steering.sendNowTitle": "Sende denne meldingen nå?",
   "chat.steering.sendNowBody":
-    "{agent} stopper steget de er på og leser meldingen din med en gang. Arbeid i det steget kan gå tapt. Filer som allerede er endret, beholdes.",
+    "{agent} stopper steget som pågår, og leser meldingen din med en gang. Arbeid i det steget kan gå tapt. Filer som allerede er endret, beholdes.",
   "chat.steering.sendNowConfirm": "Send nå",
   "chat.steering.sendNowKeep": "Fortsett å vente",
   "chat.steering.sendNowFailed": "Kunne ikke sende nå. Meldingen din venter fortsatt.",
@@ -73,7 +73,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.helperChat": "Sidesamtale for en del av arbeidet: {chat}",
   "chat.helperChatEngine": "med {engine}",
   "chat.viewProfile": "Se profilen til {agent}",
-  "chat.archiveDismissed": "{count, plural, one {Avviste # åpen oppgave.} other {Avviste # åpne oppgaver.}}",
+  "chat.archiveDismissed":
+    "{count, plural, one {Avviste # åpent gjøremål.} other {Avviste # åpne gjøremål.}}",
   "chat.thread.participants": "Deltakere i tråden",
   "chat.thread.sentTo": "Sendt til {names}",
   "chat.thread.open": "Åpne tråden",
@@ -88,8 +89,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.team.messageHeader": "{from} til {to} · {time}",
   "chat.team.readOnly":
     "Dette er en samtale mellom teamkollegene dine. Du kan lese den, men ikke svare her. For å endre det de gjør, send en melding til {agent}.",
-  "chat.team.open": "Åpne chatten med {other}",
-  "chat.team.openTitled": "Åpne chatten med {other}: «{title}»",
+  "chat.team.open": "Åpne samtalen med {other}",
+  "chat.team.openTitled": "Åpne samtalen med {other}: «{title}»",
   "chat.team.waiting": "{agent} venter på svar fra {other}…",
   "chat.header.moreActions": "Flere handlinger",
   "chat.gone.title": "Mivo finner ikke denne samtalen",
@@ -138,7 +139,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.step.safetyUndecided":
     "Sikkerhetskontrollen i {engine} kunne ikke avgjøre dette. Du kan be {agent} prøve igjen.",
   "chat.step.safetyBlocked":
-    "Sikkerhetskontrollen i {engine} stoppet dette. Vil du at {agent} skal gjøre det, bytter du denne chatten til «{mode}» og ber om det igjen, eller du gjør dette steget selv.",
+    "Sikkerhetskontrollen i {engine} stoppet dette. Vil du at {agent} skal gjøre det, bytter du denne samtalen til «{mode}» og ber om det igjen, eller du gjør dette steget selv.",
   "chat.step.unfinished": "Ble ikke ferdig",
   "chat.step.computer":
     "{action, select, look {Så på skjermen din} click {Klikket på skjermen din} type {Skrev på datamaskinen din} other {Brukte datamaskinen din}}",
@@ -257,7 +258,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.ask.mcpTool":
     "{agent} vil gjerne {action, select, search {søke i {target}} read {lese {target}} create {opprette {target}} change {endre {target}} delete {slette {target}} send {sende {target}} other {bruke {target}}}.",
   "chat.ask.folderSettings":
-    "Denne mappen har med seg innstillinger for AI-appen til {agent}. De kan kjøre programmer på datamaskinen din og sende ordene dine andre steder. Si ja bare hvis du stoler på den som laget mappen.",
+    "Denne mappen har med seg innstillinger for KI-appen til {agent}. De kan kjøre programmer på datamaskinen din og sende ordene dine andre steder. Si ja bare hvis du stoler på den som laget mappen.",
   "chat.ask.useTool": "{agent} vil gjerne bruke verktøyet {target}.",
   "chat.ask.previewLabel": "Dette vil skje",
   "chat.ask.previewCut": "Dette er bare begynnelsen.",
@@ -366,7 +367,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{agent} spør ved behov frem til neste melding fra deg. Deretter handler {agent} igjen uten å spørre.",
   "chat.archived.title": "Denne samtalen er arkivert",
   "chat.archived.body":
-    "Den vises ikke i sidepanelet, men ingenting er slettet. Du finner den igjen i Aktivitet.",
+    "Den vises ikke i sidemenyen, men ingenting er slettet. Du finner den igjen i Aktivitet.",
   "chat.tasksPanel.title": "Dette kan {agent} gjøre",
   "chat.tasksPanel.tab": "Oppgavene til {agent}",
   "chat.progress.readFiles": "Jobber fortsatt: leser filer, {minutes} min {seconds} s",
@@ -405,7 +406,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.helperTask.showAll": "Vis alt",
   "chat.helperTask.showLess": "Vis mindre",
   "chat.learning.running":
-    "{source, select, scheduled {{agent} lærer av denne kjøringen…} other {{agent} lærer av denne chatten…}}",
+    "{source, select, scheduled {{agent} lærer av denne kjøringen…} other {{agent} lærer av denne samtalen…}}",
   "chat.learning.watch": "Følg med",
   "chat.learning.improvedTask": "{agent} forbedret oppgaven {task}",
   "chat.syncConflict.title": "Det finnes to versjoner av {file} fordi filene dine synkroniseres.",

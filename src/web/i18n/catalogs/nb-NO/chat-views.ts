@@ -51,7 +51,7 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.code.automationUsage":
     "Mivo åpner Terminal med en kommando du kan se gjennom. Kommandoen kjøres først når du trykker Enter.",
   "chat.continuation.quota.body":
-    "KI-appen har nådd bruksgrensen. Mivo forbereder å fortsette denne chatten med en annen KI-app.",
+    "KI-appen har nådd bruksgrensen. Mivo forbereder å fortsette denne samtalen med en annen KI-app.",
   "chat.continuation.quota.unavailable":
     "Ingen andre KI-apper kan ta over akkurat nå. Se under KI-apper i Innstillinger, eller prøv igjen når bruksgrensen er nullstilt. Samtalen din er lagret.",
   "chat.switch.title": "Byttet til {engine}",
@@ -150,9 +150,9 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.fileRequest.unnamedTitle": "Legg til filen i denne samtalen",
   "chat.fileRequest.body": "{agent} får ikke åpnet stedet den er lagret. Velg den, så fortsetter {agent}.",
   "chat.mivoTools.unavailable":
-    "Mivo fikk ikke koblet til verktøyene sine i denne chatten. Prøv igjen for å koble til på nytt.",
+    "Mivo fikk ikke koblet til verktøyene sine i denne samtalen. Prøv igjen for å koble til på nytt.",
   "chat.mivoTools.cursorPolicy":
-    "Innstillingene for Cursor-teamet ditt blokkerer verktøyene til Mivo i denne chatten.",
+    "Innstillingene for Cursor-teamet ditt blokkerer verktøyene til Mivo i denne samtalen.",
   "chat.contextSummary.summarizing": "Oppsummerer denne samtalen for å spare bruken din …",
   "chat.contextSummary.summarized":
     "Mivo har oppsummert den første delen av samtalen for å spare bruken din. Filene og arbeidet ditt er uendret.",
@@ -170,7 +170,7 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.delete.body":
     "Alt arbeid i denne samtalen stopper. Mivo sletter samtalen og flytter mappen som ble opprettet for den, til papirkurven. Andre mapper blir værende.",
   "chat.switchFailed.title": "Kunne ikke bytte til {engine}",
-  "chat.switchFailed.body": "{agent} bruker fortsatt {current}. Chatten din er lagret.",
+  "chat.switchFailed.body": "{agent} bruker fortsatt {current}. Samtalen din er lagret.",
   "chat.modelFailed.title": "Kunne ikke bytte modell til {model}",
   "chat.modelFailed.body": "{agent} bruker fortsatt {current}.",
   "chat.details.title": "Samtaledetaljer",
@@ -230,15 +230,15 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.proposal.folderStep": "Mappe {index} av {count}",
   "chat.proposal.folderTitle": "Velg mappen til {name}",
   "chat.proposal.folderBody":
-    "{agent} foreslo {folder}. Velg den i neste vindu, slik at lagkameratene kan jobbe der. Du kan velge en annen mappe.",
-  "chat.proposal.folderBodyAnywhere": "Velg den i neste vindu, slik at lagkameratene kan jobbe der.",
+    "{agent} foreslo {folder}. Velg den i neste vindu, slik at teamkollegene kan jobbe der. Du kan velge en annen mappe.",
+  "chat.proposal.folderBodyAnywhere": "Velg den i neste vindu, slik at teamkollegene kan jobbe der.",
   "chat.proposal.folderChoose": "Velg mappe…",
   "chat.proposal.back": "Tilbake",
   "chat.proposal.project": "Nytt prosjekt · mappe {folder}, du bekrefter den først",
   "chat.proposal.projectAnywhere": "Nytt prosjekt · du velger mappen først",
-  "chat.proposal.teammate": "Ny lagkamerat · {instructions} · starter uten grenser",
+  "chat.proposal.teammate": "Ny teamkollega · {instructions} · starter uten grenser",
   "chat.proposal.teammateLimits":
-    "Ny lagkamerat · {instructions} · {count, plural, one {# grense} other {# grenser}}",
+    "Ny teamkollega · {instructions} · {count, plural, one {# grense} other {# grenser}}",
   "chat.proposal.change": "Endring av {name} · {instructions}",
   "chat.proposal.task": "Ny oppgave for {name} · i {target}",
   "chat.proposal.ownFolder": "sin egen mappe",
@@ -247,7 +247,7 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.proposal.error": "Kunne ikke lagre valget ditt. Prøv igjen.",
   "chat.proposal.meta": "{agent} · {chat}",
   "chat.proposal.openThread": "Åpne tråden i {name}",
-  "chat.proposal.openChat": "Åpne chatten med {name}",
+  "chat.proposal.openChat": "Åpne samtalen med {name}",
   "chat.history.loading": "Laster denne samtalen fra datamaskinen din …",
   "chat.history.missing.title": "Noen tidligere meldinger mangler",
   "chat.history.missing.body":

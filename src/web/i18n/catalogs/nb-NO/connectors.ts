@@ -186,7 +186,7 @@ export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.setup.blocked":
     "Nettverket ditt blokkerte nedlastingen. Be IT-avdelingen om å tillate disse nettstedene, og prøv igjen:",
   "connectors.setup.proxy":
-    "Proxyen i nettverket ditt krever pålogging, og det støtter ikke Mivo. Be IT-avdelingen om å slippe Mivo gjennom, og prøv igjen.",
+    "Proxyen i nettverket ditt krever pålogging, men Mivo kan ikke logge på. Be IT-avdelingen om å slippe Mivo gjennom, og prøv igjen.",
   "connectors.setup.certificate":
     "Nettverket ditt bruker et firmasertifikat som denne datamaskinen ikke stoler på ennå. Be IT-avdelingen om å installere det på denne datamaskinen, og prøv igjen.",
   "connectors.setup.certificateWeb":

@@ -2,7 +2,7 @@ import type { EN_ENGINES } from "../en/engines";
 import type { Translation } from "../join";
 
 export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
-  "engines.copilot.code": "Påloggingskode",
+  "engines.copilot.code": "Innloggingskode",
   "engines.signIn.title": "Logg inn på {engine}",
   "engines.signIn.copilotBody":
     "Kopier denne koden, og lim den inn på GitHub for å koble kontoen din til Mivo.",
@@ -11,7 +11,7 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.signIn.waitingGitHub": "Venter på at du blir ferdig på GitHub …",
   "engines.signIn.waitingBrowser": "Venter på at du blir ferdig i nettleseren …",
   "engines.signIn.openGitHub": "Åpne GitHub",
-  "engines.signIn.openPage": "Åpne påloggingssiden",
+  "engines.signIn.openPage": "Åpne innloggingssiden",
   "engines.signIn.openClaude": "Åpne Claude-innloggingen",
   "engines.signIn.done": "Du er logget inn på {engine}",
   "engines.signIn.doneDetail": "Teamkollegene dine kan bruke den nå.",
@@ -52,7 +52,7 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
     "Åpne innloggingssiden for å fortsette. Hvis Claude gir deg en kode, lim den inn nedenfor. Innloggingen utløper om 10 minutter.",
   "engines.claude.code": "Innloggingskode",
   "engines.antigravity.loginHelp":
-    "Logg inn på Google i nettleseren. Kopier koden siden viser, og lim den inn nedenfor. Hvis nettleseren ikke åpnet seg, velg Åpne påloggingssiden.",
+    "Logg inn på Google i nettleseren. Kopier koden siden viser, og lim den inn nedenfor. Hvis nettleseren ikke åpnet seg, velg Åpne innloggingssiden.",
   "engines.antigravity.prerequisite":
     "Gemini trenger en Linux-systemgruppe som heter nobody. Be administratoren opprette den med groupadd --system nobody, og sjekk deretter igjen.",
   "engines.antigravity.starting": "Gemini starter…",
@@ -144,11 +144,11 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
     "Mivo bruker ikke {app}, fordi alle modellene er slått av. Slå på minst én modell for å bruke appen.",
   "engines.models.modelDisabled": "Denne modellen er slått av for {app} i Innstillinger.",
   "engines.models.modelsDisabled": "Alle modeller er slått av for {app} i Innstillinger.",
-  "engines.providers.title": "Modelltilbydere",
+  "engines.providers.title": "Modelleverandører",
   "engines.providers.ownSetup":
     "OpenCode fungerer allerede med sitt eget oppsett på denne datamaskinen. Legg til en leverandør, eller fortsett som det er.",
   "engines.providers.description":
-    "Legg til en API-nøkkel fra en tilbyder, så OpenCode kan bruke modellene deres. Nøkkelen blir værende i Mivos eget OpenCode-oppsett.",
+    "Legg til en API-nøkkel fra en leverandør, så OpenCode kan bruke modellene deres. Nøkkelen blir værende i Mivos eget OpenCode-oppsett.",
   "engines.providers.add": "Legg til nøkkel",
   "engines.providers.added": "Lagt til",
   "engines.providers.remove": "Fjern",

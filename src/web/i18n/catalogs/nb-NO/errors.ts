@@ -12,9 +12,9 @@ export const NB_ERRORS: Translation<typeof EN_ERRORS> = {
   "errors.command.attachmentStaging.body":
     "Mivo fikk ikke klargjort vedleggene. Meldingen din ble ikke sendt. Prøv igjen.",
   "errors.command.attachmentRunnerUpdate.body":
-    "Oppdater Mivo på datamaskinen som kjører denne chatten, for å sende denne filen.",
+    "Oppdater Mivo på datamaskinen som kjører denne samtalen, for å sende denne filen.",
   "errors.command.attachmentOriginalFolder.body":
-    "Velg den opprinnelige mappen for denne chatten, og prøv å sende igjen.",
+    "Velg den opprinnelige mappen for denne samtalen, og prøv å sende igjen.",
   "errors.command.attachmentCopyUnreadable.body":
     "Mivo kunne ikke lese sin kopi av denne filen. Meldingen din ble ikke sendt. Fjern filen og legg den ved på nytt.",
   "errors.command.attachmentDestinationUnwritable.body":

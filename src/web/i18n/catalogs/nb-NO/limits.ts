@@ -26,10 +26,10 @@ export const NB_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.noFence":
     "Mivo kan ikke holde hele mapper unna programmene som teamkollegene starter på denne datamaskinen, så du blir spurt om flere av dem. Installer «bubblewrap» og start Mivo på nytt for å bli spurt sjeldnere.",
   "limits.coworker.body":
-    "Det {agent} aldri kan gjøre, eller bare etter å ha spurt deg. Mivo håndhever disse grensene: De er regler, ikke forslag.",
+    "Det {agent} aldri får gjøre, eller bare får gjøre etter å ha spurt deg. Mivo håndhever det den kan kontrollere. Resten får teamkollegene beskjed om.",
   "limits.coworker.emptyTitle": "Ingen grenser ennå",
   "limits.coworker.emptyBody":
-    "Si med egne ord hva {agent} ikke får gjøre, for eksempel «Spør meg før du sletter noe utenfor utkast».",
+    "Si med egne ord hva {agent} ikke får gjøre, for eksempel «Spør meg før du sletter noe annet enn utkast».",
   "limits.preparing": "Gjøres klar… Arbeid som grensen kan gjelde, venter.",
   "limits.preparingFailed":
     "Mivo kunne ikke gjøre denne grensen klar. Inntil den er klar, spør Mivo deg når den kan gjelde.",

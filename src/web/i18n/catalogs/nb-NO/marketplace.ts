@@ -12,7 +12,7 @@ export const NB_MARKETPLACE: Translation<typeof EN_MARKETPLACE> = {
     "Du kan redigere denne kopien. Oppdateringer fra utgiveren endrer den ikke. Opphavspersonen følger kopien.",
   "marketplace.title": "Markedsplass",
   "marketplace.browse": "Bla gjennom markedsplassen",
-  "marketplace.search": "Søk på den offentlige markedsplassen",
+  "marketplace.search": "Søk på markedsplassen",
   "marketplace.show": "Vis",
   "marketplace.all": "Alle elementer",
   "marketplace.public": "Offentlig markedsplass",

@@ -64,7 +64,7 @@ export const NB_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
     "Samtalen din er startet. Prøv igjen for å lagre og åpne den. Mivo starter ikke en til.",
   "newChat.unavailable.title": "Denne samtalen er ikke tilgjengelig",
   "newChat.unavailable.body":
-    "Åpne et prosjekt i sidepanelet, og velg en av teamkollegene der for å starte en samtale.",
+    "Åpne et prosjekt i sidemenyen, og velg en av teamkollegene der for å starte en samtale.",
   "newChat.personalFolderMissing.title": "Mivo finner ikke mappen til denne samtalen",
   "newChat.personalFolderMissing.body":
     "Utkastet ditt er her fortsatt. Mivo kan opprette en ny mappe og prøve igjen.",

@@ -18,7 +18,7 @@ export const NB_NEW_PROJECT: Translation<typeof EN_NEW_PROJECT> = {
   "newProject.suggestions.showFewer": "Vis færre",
   "newProject.suggestions.filter": "Filtrer mapper",
   "newProject.suggestions.noMatches": "Fant ingen mapper.",
-  "newProject.suggestions.loading": "Ser etter mapper som AI-appene dine har jobbet i…",
+  "newProject.suggestions.loading": "Ser etter mapper som KI-appene dine har jobbet i…",
   "newProject.suggestions.loadFailed":
     "Vi kunne ikke laste inn forslagene. Du kan fortsatt velge en mappe selv.",
   "newProject.browser.title": "Velg en mappe",

@@ -7,7 +7,6 @@ export const NB_PROFILE: Translation<typeof EN_PROFILE> = {
   "profile.header.newChat": "Ny samtale",
   "profile.header.moreActions": "Flere handlinger",
   "profile.tabs.profile": "Profil",
-  "profile.tabs.tasks": "Opplærte oppgaver",
   "profile.tabs.chats": "Samtaler",
   "profile.tabs.learned": "Lært",
   "profile.tabs.advanced": "Avansert",

@@ -32,14 +32,14 @@ export const NB_PROJECT: Translation<typeof EN_PROJECT> = {
   "project.reuse.title":
     "{count, plural, one {Dette prosjektet har allerede en teamkollega} other {Dette prosjektet har allerede teamkolleger}}",
   "project.reuse.body":
-    "{names} fulgte med denne mappen og er allerede satt opp for den. Vil du ta med {names} i prosjektet?",
+    "{count, plural, other {{names} fulgte med denne mappen og er allerede satt opp for den. Vil du ta med {names} i prosjektet?}}",
   "project.reuse.failed": "Mivo kunne ikke legge til {names}. Prøv igjen.",
   "project.reuse.failedTitle": "Kunne ikke legge til teamkolleger",
   "project.reuse.accept": "{count, plural, one {Ta den med} other {Ta dem med}}",
   "project.reuse.dismiss": "Avvis",
   "project.reuse.later": "Ikke nå",
   "project.secrets.intro":
-    "Lagre API-nøkler og passord for innlogging i dette prosjektet. Mivo skriver inn de lagrede passordene for teammedlemmene dine.",
+    "Lagre API-nøkler og passord for innlogging i dette prosjektet. Mivo skriver inn de lagrede passordene for teamkollegene dine.",
   "project.secrets.add": "Legg til en hemmelighet",
   "project.secrets.saved": "Lagret · teamkollegene får den som {name}",
   "project.secrets.more": "Flere handlinger for {name}",

@@ -68,7 +68,7 @@ export const NB_SETTINGS: Translation<typeof EN_SETTINGS> = {
   "settings.report.sentReference": "Takk. Referansen din er {reference}",
   "settings.archivedProjects.title": "Arkiverte prosjekter",
   "settings.archivedProjects.empty":
-    "Ingen arkiverte prosjekter. Du kan arkivere et prosjekt fra prosjektmenyen i sidepanelet.",
+    "Ingen arkiverte prosjekter. Du kan arkivere et prosjekt fra prosjektmenyen i sidemenyen.",
   "settings.archivedProjects.restore": "Gjenopprett",
   "settings.archivedProjects.none": "Ingen",
   "settings.archivedProjects.more": "Flere valg for {project}",

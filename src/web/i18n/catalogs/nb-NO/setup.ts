@@ -2,7 +2,7 @@ import type { EN_SETUP } from "../en/setup";
 import type { Translation } from "../join";
 
 export const NB_SETUP: Translation<typeof EN_SETUP> = {
-  "setup.checking.title": "Sjekker AI-appene dine…",
+  "setup.checking.title": "Sjekker KI-appene dine…",
   "setup.starting.title": "Gjør Mivo klar…",
   "setup.starting.body":
     "Dette tar noen sekunder. Deretter ser Mivo etter KI-appene du allerede bruker på denne datamaskinen.",

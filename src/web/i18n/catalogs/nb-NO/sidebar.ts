@@ -2,10 +2,9 @@ import type { EN_SIDEBAR } from "../en/sidebar";
 import type { Translation } from "../join";
 
 export const NB_SIDEBAR: Translation<typeof EN_SIDEBAR> = {
-  "sidebar.collapse": "Fold inn sidepanelet",
-  "sidebar.expand": "Utvid sidepanelet",
-  "sidebar.resize": "Endre bredden på sidepanelet",
-  "sidebar.needsYou": "Trenger deg",
+  "sidebar.collapse": "Fold inn sidemenyen",
+  "sidebar.expand": "Utvid sidemenyen",
+  "sidebar.resize": "Endre bredden på sidemenyen",
   "sidebar.chatBadge": "{count, plural, one {# ting trenger deg} other {# ting trenger deg}}",
   "sidebar.newChat": "Ny samtale",
   "sidebar.allProjects": "Alle prosjekter",

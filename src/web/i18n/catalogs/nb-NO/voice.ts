@@ -4,7 +4,7 @@ import type { Translation } from "../join";
 export const NB_VOICE: Translation<typeof EN_VOICE> = {
   "voice.phone.connecting": "Kobler til datamaskinen din…",
   "voice.phone.reconnecting": "Kobler til igjen…",
-  "voice.phone.ended.title": "Samtalen ble avsluttet etter 60 minutter",
+  "voice.phone.ended.title": "Anropet ble avsluttet etter 60 minutter",
   "voice.phone.ended.detail": "Ring på nytt for å snakke videre.",
   "voice.phone.failed.title": "Fikk ikke kontakt med datamaskinen din",
   "voice.phone.failed.detail": "Sjekk nettilkoblingen, og prøv igjen.",
@@ -15,7 +15,7 @@ export const NB_VOICE: Translation<typeof EN_VOICE> = {
   "voice.phone.unavailable.busy": "Talefunksjonen er opptatt, så prøv igjen om noen minutter.",
   "voice.phone.unavailable.micBlocked": "Gi Mivo tilgang til mikrofonen i nettleserinnstillingene.",
   "voice.title": "Stemme",
-  "voice.description": "Hør svarene fra lagkameraten din under samtaler.",
+  "voice.description": "Hør svarene fra teamkollegaen din når du ringer.",
   "voice.ready": "Klar · bruker {size} på denne datamaskinen",
   "voice.picker.en": "Engelsk stemme",
   "voice.picker.nb": "Stemme på norsk bokmål",

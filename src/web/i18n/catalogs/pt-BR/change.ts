@@ -10,7 +10,7 @@ export const PT_CHANGE: Translation<typeof EN_CHANGE> = {
   "change.save": "Salvar mudança",
   "change.keep": "Manter como está",
   "change.saved": "Limites salvos.",
-  "change.back": "Voltar para o chat",
+  "change.back": "Voltar para a conversa",
   "change.limit": "Limite: {limit}",
   "change.removed": "Removido",
   "change.added": "Adicionado",

@@ -24,7 +24,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.steering.reasonQuota": "Na fila · aguardando a cota do {engine}",
   "chat.steering.send": "Enviar agora · {agent} lê na próxima etapa e muda o rumo",
   "chat.steering.stop":
-    "Parar · {agent} para este trabalho. As mensagens em espera vão com a sua próxima mensagem.",
+    "Parar · {agent} interrompe este trabalho. As mensagens em espera vão com a sua próxima mensagem.",
   "chat.steering.sent": "Enviada · {agent} lê na próxima etapa",
   "chat.steering.sentIdle": "Enviada",
   "chat.steering.read": "{agent} leu isto",
@@ -75,7 +75,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.helperChatEngine": "usando o {engine}",
   "chat.viewProfile": "Ver o perfil de {agent}",
   "chat.archiveDismissed":
-    "{count, plural, one {# tarefa aberta dispensada.} other {# tarefas abertas dispensadas.}}",
+    "{count, plural, one {# pendência aberta dispensada.} other {# pendências abertas dispensadas.}}",
   "chat.thread.participants": "Participantes da conversa",
   "chat.thread.sentTo": "Enviada para {names}",
   "chat.thread.open": "Abrir a conversa",
@@ -91,8 +91,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.team.messageHeader": "{from} para {to} · {time}",
   "chat.team.readOnly":
     "Esta é uma conversa entre seus colegas de equipe. Você pode ler, mas não responder aqui. Para mudar o que eles estão fazendo, mande uma mensagem para {agent}.",
-  "chat.team.open": "Abrir o chat de {other}",
-  "chat.team.openTitled": "Abrir o chat de {other}: “{title}”",
+  "chat.team.open": "Abrir a conversa de {other}",
+  "chat.team.openTitled": "Abrir a conversa de {other}: “{title}”",
   "chat.team.waiting": "{agent} está esperando {other} responder…",
   "chat.header.moreActions": "Mais ações",
   "chat.gone.title": "O Mivo não encontrou esta conversa",
@@ -117,7 +117,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Excluiu {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.step.moveFiles":
     "Moveu ou renomeou {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
-  "chat.step.search": "Procurou “{words}” nos arquivos",
+  "chat.step.search": "Pesquisou “{words}” nos arquivos",
   "chat.step.runCommand":
     "Executou um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.step.openWebsite": "Abriu o site {site}",
@@ -143,23 +143,23 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.step.safetyUndecided":
     "A verificação de segurança do {engine} não chegou a uma conclusão. Você pode pedir para {agent} tentar de novo.",
   "chat.step.safetyBlocked":
-    "A verificação de segurança do {engine} bloqueou esta ação. Para que {agent} faça isso, mude este chat para “{mode}” e peça de novo, ou faça você esta etapa.",
+    "A verificação de segurança do {engine} bloqueou esta ação. Para que {agent} faça isso, mude esta conversa para “{mode}” e peça de novo, ou faça você esta etapa.",
   "chat.step.unfinished": "Não terminou",
   "chat.step.computer":
     "{action, select, look {Viu a sua tela} click {Clicou na sua tela} type {Digitou no seu computador} other {Usou o seu computador}}",
   "chat.stepFile.readFiles": "Leu {file}",
-  "chat.stepFile.editFiles": "Escreveu em {file}",
+  "chat.stepFile.editFiles": "Gravou em {file}",
   "chat.stepFile.deleteFiles": "Excluiu {file}",
   "chat.stepFile.moveFiles": "Moveu ou renomeou {file}",
   "chat.stepRunning.readFiles":
     "{named, select, yes {Lendo {file}} other {Lendo {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
   "chat.stepRunning.editFiles":
-    "{named, select, yes {Escrevendo em {file}} other {Alterando {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
+    "{named, select, yes {Gravando em {file}} other {Alterando {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
   "chat.stepRunning.deleteFiles":
     "{named, select, yes {Excluindo {file}} other {Excluindo {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
   "chat.stepRunning.moveFiles":
     "{named, select, yes {Movendo {file}} other {Movendo {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
-  "chat.stepRunning.search": "Procurando “{words}” nos arquivos",
+  "chat.stepRunning.search": "Pesquisando “{words}” nos arquivos",
   "chat.stepRunning.runCommand":
     "Executando um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.stepRunning.openWebsite": "Abrindo o site {site}",
@@ -177,12 +177,12 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.stepFailed.readFiles":
     "{named, select, yes {Não foi possível ler {file}} other {Não foi possível ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
   "chat.stepFailed.editFiles":
-    "{named, select, yes {Não foi possível escrever em {file}} other {Não foi possível alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
+    "{named, select, yes {Não foi possível gravar em {file}} other {Não foi possível alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
   "chat.stepFailed.deleteFiles":
     "{named, select, yes {Não foi possível excluir {file}} other {Não foi possível excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
   "chat.stepFailed.moveFiles":
     "{named, select, yes {Não foi possível mover {file}} other {Não foi possível mover {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
-  "chat.stepFailed.search": "Não foi possível procurar “{words}” nos arquivos",
+  "chat.stepFailed.search": "Não foi possível pesquisar “{words}” nos arquivos",
   "chat.stepFailed.runCommand":
     "Um comando falhou {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.stepFailed.openWebsite": "Não foi possível abrir o site {site}",

@@ -6,10 +6,9 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.continuation.progress.body": "Mivo está preparando a continuação desta conversa com outro app de IA.",
   "chat.continuation.failed.title": "Falhou",
   "chat.continuation.failed.body": "Sua conversa está salva. Tente novamente.",
-  "chat.continuation.noApp.missing": "{engine} não está instalado; escolha outro aplicativo de IA.",
+  "chat.continuation.noApp.missing": "{engine} não está instalado; escolha outro app de IA.",
   "chat.continuation.noApp.disabled": "{engine} está desativado; ative-o em Configurações.",
-  "chat.continuation.noApp.capability":
-    "{engine} não consegue fazer este trabalho; escolha outro aplicativo de IA.",
+  "chat.continuation.noApp.capability": "{engine} não consegue fazer este trabalho; escolha outro app de IA.",
   "chat.continuation.noApp.unselected": "Selecione {engine} em Configurações para continuar.",
   "chat.continuation.retry": "Tentar novamente",
   "chat.question.title": "Uma pergunta para você",
@@ -154,7 +153,7 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.fileRequest.body":
     "{agent} não consegue abrir o local onde ele está salvo. Escolha o arquivo e {agent} continua.",
   "chat.mivoTools.unavailable":
-    "O Mivo não conseguiu conectar suas ferramentas neste chat. Tente novamente para reconectar.",
+    "O Mivo não conseguiu conectar suas ferramentas nesta conversa. Tente novamente para reconectar.",
   "chat.mivoTools.cursorPolicy":
     "As configurações da sua equipe no Cursor bloqueiam as ferramentas do Mivo nesta conversa.",
   "chat.contextSummary.summarizing": "Resumindo esta conversa para economizar sua cota…",
@@ -180,7 +179,7 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.details.title": "Detalhes da conversa",
   "chat.details.thisChat": "Esta conversa",
   "chat.details.project": "Projeto",
-  "chat.details.lead": "Líder",
+  "chat.details.lead": "Responsável",
   "chat.details.alsoHere": "Também aqui",
   "chat.details.app": "App de IA",
   "chat.details.started": "Iniciada",
@@ -254,7 +253,7 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.proposal.error": "Não foi possível salvar sua escolha. Tente novamente.",
   "chat.proposal.meta": "{agent} · {chat}",
   "chat.proposal.openThread": "Abrir a conversa de {name}",
-  "chat.proposal.openChat": "Abrir o chat com {name}",
+  "chat.proposal.openChat": "Abrir a conversa com {name}",
   "chat.history.loading": "Carregando esta conversa do seu computador…",
   "chat.history.missing.title": "Faltam algumas mensagens anteriores",
   "chat.history.missing.body":

@@ -7,7 +7,7 @@ export const PT_COMMON: Translation<typeof EN_COMMON> = {
   "common.productName": "Mivo",
   "common.close": "Fechar",
   "common.breadcrumb": "Trilha de navegação",
-  "common.tryAgain": "Tente novamente",
+  "common.tryAgain": "Tentar novamente",
   "common.copyErrorDetails": "Copiar detalhes do erro",
   "common.advanced": "Avançado",
   "common.signOut": "Sair",

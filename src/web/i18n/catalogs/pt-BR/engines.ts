@@ -186,7 +186,7 @@ export const PT_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.details.checking": "Verificando o uso do {app}",
   "engines.details.connection": "No Mivo",
   "engines.details.account": "Login",
-  "engines.details.selection": "Selecionado para uso",
+  "engines.details.selection": "Em uso",
   "engines.details.selected": "Selecionado",
   "engines.details.signInForUsage": "Faça login para verificar o uso.",
   "engines.details.noUsageData": "O Mivo não tem dados de uso atuais do {app}.",

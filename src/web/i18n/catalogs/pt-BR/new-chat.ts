@@ -8,7 +8,7 @@ export const PT_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
   "newChat.body":
     "Diga a {agent} do que você precisa com suas palavras, como pediria a um colega. Ou escolha abaixo uma das tarefas que {agent} já sabe fazer.",
   "newChat.held": "Será enviada quando o Mivo estiver pronto",
-  "newChat.lead": "Líder",
+  "newChat.lead": "Responsável",
   "newChat.searchCoworkers": "Encontrar um colega de equipe",
   "newChat.inThread": "Nesta conversa",
   "newChat.bringIntoThread": "Trazer para esta conversa",

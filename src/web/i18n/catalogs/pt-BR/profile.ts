@@ -7,7 +7,6 @@ export const PT_PROFILE: Translation<typeof EN_PROFILE> = {
   "profile.header.newChat": "Nova conversa",
   "profile.header.moreActions": "Mais ações",
   "profile.tabs.profile": "Perfil",
-  "profile.tabs.tasks": "Tarefas treinadas",
   "profile.tabs.chats": "Conversas",
   "profile.tabs.learned": "Aprendizado",
   "profile.tabs.advanced": "Avançado",

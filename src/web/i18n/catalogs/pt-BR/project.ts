@@ -31,7 +31,8 @@ export const PT_PROJECT: Translation<typeof EN_PROJECT> = {
     "Tarefas que seus colegas de equipe aprenderam e que rodam sozinhas neste projeto, nos horários que você definiu.",
   "project.reuse.title":
     "{count, plural, one {Este projeto já tem um colega de equipe} other {Este projeto já tem colegas de equipe}}",
-  "project.reuse.body": "{names} vieram com esta pasta e já estão configurados para ela. Quer adicioná-los?",
+  "project.reuse.body":
+    "{count, plural, one {{names} veio com esta pasta, já com tudo pronto para ela. Quer trazer para o projeto?} other {{names} vieram com esta pasta e já estão configurados para ela. Quer adicioná-los?}}",
   "project.reuse.failed": "Não foi possível adicionar {names}. Tente novamente.",
   "project.reuse.failedTitle": "Nenhum colega de equipe foi adicionado",
   "project.reuse.accept": "{count, plural, one {Trazer para o projeto} other {Trazer todos para o projeto}}",

@@ -107,7 +107,7 @@ export const PT_SETTINGS: Translation<typeof EN_SETTINGS> = {
   "settings.web.host": `${WEB_ADDRESS}`,
   "settings.web.intro": `Conecte este computador para usar o Mivo em ${WEB_ADDRESS}, de qualquer navegador. Seus colegas de equipe continuam trabalhando neste computador.`,
   "settings.web.sameAccount":
-    "Entre lá com a mesma conta. Sair do Mivo neste computador também encerra a conexão.",
+    "Entre lá com a mesma conta. Se você sair da sua conta neste computador, a conexão também será encerrada.",
   "settings.web.open": `Abrir ${WEB_ADDRESS}`,
   "settings.preferences.title": "Preferências",
   "settings.performanceTraces.label": "Compartilhar rastros de desempenho por 3 dias",

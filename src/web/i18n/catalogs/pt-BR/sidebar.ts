@@ -5,7 +5,6 @@ export const PT_SIDEBAR: Translation<typeof EN_SIDEBAR> = {
   "sidebar.collapse": "Recolher barra lateral",
   "sidebar.expand": "Expandir barra lateral",
   "sidebar.resize": "Redimensionar barra lateral",
-  "sidebar.needsYou": "Precisa de você",
   "sidebar.chatBadge":
     "{count, plural, =0 {Nada precisa de você} one {# item precisa de você} other {# itens precisam de você}}",
   "sidebar.newChat": "Nova conversa",
