@@ -8,7 +8,7 @@ import type { PassedOnMessage } from "../../transcript/model/timeline";
 
 const NOTHING: readonly PassedOnMessage[] = [];
 /** By the chat in which it was written. */
-const passedOn = createKeyedStore<readonly PassedOnMessage[]>();
+export const passedOn = createKeyedStore<readonly PassedOnMessage[]>();
 onAppDataReset(passedOn.clear);
 
 export const usePassedOn = (chatId: string): readonly PassedOnMessage[] =>

@@ -16,6 +16,7 @@ import type { Row } from "../start/planner";
 import { createThreadStartPlanner } from "../start/thread";
 import { writeMessage } from "../write-message";
 import { threadContextFromText } from "./context";
+import { passedOn } from "./passed-on";
 
 let stores: LiveStores;
 let home: string;
@@ -105,6 +106,13 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   // Sent again after a reload, it tells the same.
   expect(threadContextFromText(thanks ?? "")).toEqual({ message: thanks, keys: [] });
   expect(threadContextFromText("say bye")).toBeUndefined();
+
+  // It is for the lead, and shows where it was written, too.
+  const fromBo = createSendController(chatOf("Bo"));
+  expect(await fromBo.deliver(writeMessage(chatOf("Bo"), "say to you"))).toEqual({ ok: true });
+  focusChat(chatId);
+  await vi.waitFor(() => expect(toldTo("Ada").at(-1)).toBe("say to you"));
+  expect(passedOn.get(chatOf("Bo"))).toMatchObject([{ names: ["Ada"], leadChatId: chatId }]);
 
   // The second one waits while the first is on its way.
   const toDi = (words: string) => controller.deliver(writeMessage(chatId, words, { mentions: ["Di"] }));
