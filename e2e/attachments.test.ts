@@ -65,3 +65,16 @@ it("answers a coworker's request for a file, without a word and over the end of 
   await pressUntil(button("Try again"), () => sent.getByText("PDF", { exact: true }).isVisible());
   await expect.poll(() => card.count()).toBe(0);
 });
+
+it("says after a reload which file had not arrived, and holds the message until the person has decided", async () => {
+  await composer().fill("files");
+  await choose({ "film.png": Buffer.from("nothing") });
+  await mivo.page.getByText("The file’s contents don’t match its format.").waitFor();
+  await mivo.page.reload();
+  await mivo.page.getByText("film.png had not arrived yet.").waitFor();
+  expect(await composer().inputValue()).toBe("files");
+  expect(await button("Send").isEnabled()).toBe(false);
+  await button("Remove film.png").click();
+  await send();
+  await mivo.page.getByText("No file came with your message.").waitFor();
+});

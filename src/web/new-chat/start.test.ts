@@ -1,20 +1,25 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
+import { chatDraftKey } from "@mivo/shared/records/draft";
 import { callerOver, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { MESSAGE_TOO_LONG_REFUSAL } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
 import { connectClient } from "../../../platform/runtime/src/daemon/testing";
+import { attachFiles } from "../chat/attachments/attach";
+import { FileReaderOfNode } from "../chat/attachments/testing";
 import { takeChatOpenIntent } from "../chat/delivery/open-intent";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { PersonalChatStarter, Row } from "../chat/delivery/start/planner";
 import { createDraftActions } from "../chat/open/draft-actions";
 import { currentRoute } from "../router/router";
 import { currentRuntime } from "../stores/current-runtime";
+import { isEmptyDraft } from "../stores/draft";
 import { currentDraft, personalDraftKey } from "../stores/drafts";
 import { getChats, getCoworkers } from "../stores/records";
-import { createNewChatStart, startsUnderway } from "./start";
+import { startsUnderway } from "../stores/underway";
+import { createNewChatStart } from "./start";
 
 let stores: LiveStores;
 let coworker: Row<"coworkers">;
@@ -240,6 +245,29 @@ it("starts one chat though the person has it started anew on the way", async () 
   screen.restart();
   await first;
   await expectOneChat("say hello");
+});
+
+it("keeps files apart that are attached while the message is on its way, and takes them along", async () => {
+  vi.stubGlobal("FileReader", FileReaderOfNode);
+  const file = (name: string) => new File([name], name, { type: "text/plain" });
+  const names = (id: string) => currentDraft(id).attachments.map(({ target }) => target);
+  const screen = openScreen();
+  attachFiles(draftId(), [file("plan.txt")]);
+  await until(() => expect(names(draftId())).toEqual(["plan.txt"]));
+  const sent = screen.write("say hello");
+  await screen.setsOut();
+  attachFiles(draftId(), [file("plan.txt"), file("more.txt"), file("last.txt")]);
+  await sent;
+  screen.leave();
+  const chatId = ownChats()[0]?.id ?? "";
+  await until(() => expect(names(chatDraftKey(chatId)).sort()).toEqual(["last.txt", "more.txt", "plan.txt"]));
+  expect(currentDraft(chatDraftKey(chatId)).arriving).toEqual([]);
+  expect(isEmptyDraft(currentDraft(draftId()))).toBe(true);
+  const sentNames = async () =>
+    ((await callRuntime("events", { session_id: chatId })).events as SessionEvent[]).flatMap((event) =>
+      event.type === "user_message" ? event.payload.attachments?.map(({ name }) => name) : [],
+    );
+  await until(async () => expect(await sentNames()).toEqual(["plan.txt"]));
 });
 
 it("finds the chat again after a reload in mid-start", async () => {

@@ -1,4 +1,4 @@
-import type { Attachment } from "@mivo/shared/records/attachment";
+import { chatDraftKey } from "@mivo/shared/records/draft";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
@@ -7,6 +7,7 @@ import { MESSAGE_TOO_LONG_REFUSAL, sessionTools } from "@mivo/shared/runtime/pro
 import { unbegunMessage } from "@mivo/shared/runtime/unbegun-message";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo, useState } from "react";
+import { moveUploads } from "../chat/attachments/attach";
 import { messageWithMentions } from "../chat/composer/mentions";
 import { setChatOpenIntent } from "../chat/delivery/open-intent";
 import { resumeStart } from "../chat/delivery/resume";
@@ -30,33 +31,20 @@ import {
   newChatDraftKey,
   personalDraftKey,
 } from "../stores/drafts";
-import { createKeyedStore, useKeyedStore } from "../stores/keyed-store";
+import { useKeyedStore } from "../stores/keyed-store";
 import { onAppDataReset } from "../stores/lifecycle";
 import { createMessage } from "../stores/message";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, fitsRecordSize, getChats, subscribeChats } from "../stores/records";
 import { isPersonCancel } from "../stores/turn-ends";
+import { type Start, startsUnderway } from "../stores/underway";
 
 // A person's first message to a coworker becomes one chat, whatever happens on the way: the draft keeps the key that
 // names the message, and the Runtime starts no second session under it. Another message starts another chat.
 
-/** One try to start the chat. */
-export interface Start {
-  readonly text: string;
-  readonly files: readonly Attachment[];
-}
-
-/**
- * The messages that are on their way out of a draft, also while nobody looks: whoever opens the draft again writes the
- * next one.
- */
-export const startsUnderway = createKeyedStore<Start>();
 /** The keys of messages that the person took back on their way: they stand in their drafts, whatever chat they began. */
 const takenBack = new Set<string>();
-onAppDataReset(() => {
-  startsUnderway.clear();
-  takenBack.clear();
-});
+onAppDataReset(() => takenBack.clear());
 
 /** The same, as the chat itself tells a page that knows nothing of it. */
 async function wasTakenBack(client: RuntimeCaller, chatId: string): Promise<boolean> {
@@ -176,7 +164,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     try {
       failure = errand
         ? await startErrand(client, errand, latest.signal)
-        : await startSession(client, text, message, latest.signal, inNewFolder);
+        : await startSession(client, start, message, latest.signal, inNewFolder);
     } catch (error) {
       reportHandledError(error, { site: "chat.start" });
       failure = { ok: false, kind: "data" };
@@ -193,7 +181,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
 
   async function startSession(
     client: RuntimeCaller,
-    text: string,
+    { text, files }: Start,
     message: string,
     signal: AbortSignal,
     inNewFolder: boolean,
@@ -207,7 +195,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     await abandoner.settled();
     if (signal.aborted) return null;
 
-    const references = referencesOf(draft.read().attachments);
+    const references = referencesOf(files);
     const named = receivers();
     const isForOthers = named.length > 0;
     const result = await runPlan(client, signal, {
@@ -368,7 +356,10 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
         isShown = false;
         for (const stop of stopFollowing) stop();
         // What the person wrote here to the last moment belongs into the chat that they see now.
-        if (next !== null) void appendToDraft(draftId, next);
+        if (next !== null) {
+          moveUploads(draftId, chatDraftKey(next));
+          void appendToDraft(draftId, next);
+        }
         next = null;
       };
     },

@@ -19,6 +19,7 @@ import type { EngineEligibility } from "../engines/eligibility";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useI18n } from "../i18n/use-i18n";
 import { useLimitCompileState } from "../limits/chat-gates";
+import type { Start } from "../stores/underway";
 import type { TaskItem } from "../tasks/coworker-tasks";
 import { runNowPrompt } from "../tasks/run-prompt";
 import { ScheduleLoginWatcher } from "../tasks/start-at-login";
@@ -35,7 +36,7 @@ import { engineNote, type NewChatEngine } from "./engine-choice";
 import { NewChatEngineControl } from "./engine-control";
 import { chatStartFailureCopy, startFailureBanner } from "./failure-copy";
 import { notReadyBanner } from "./not-ready";
-import type { NewChatStarting, Start } from "./start";
+import type { NewChatStarting } from "./start";
 import { StartingStatus } from "./starting-status";
 
 const PANEL = <ChatPanelPlace />;
@@ -187,7 +188,6 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
             composer={composer}
             draft={draft}
             sending={underway?.text ?? null}
-            sentFiles={underway?.files.length}
             leadId={project && coworker.id}
           />
         }

@@ -1,6 +1,10 @@
 import type { Attachment, StoppedUploadSource, UploadedReference } from "@mivo/shared/records/attachment";
 import type { Draft as DraftRecord } from "@mivo/shared/records/draft";
-import { isMessageOf, matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
+import {
+  isMessageOf,
+  matchMessageMarkers,
+  parseMessageMarkers,
+} from "@mivo/shared/runtime/protocol/shared-documents";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { memoizeByObject } from "./memo";
 
@@ -9,17 +13,26 @@ import { memoizeByObject } from "./memo";
 export interface Draft {
   readonly text: string;
   readonly attachments: readonly Attachment[];
+  /** The names of files that are on their way here. After a reload nobody brings them any more. */
+  readonly arriving: readonly string[];
   readonly mentions: Readonly<NonNullable<DraftRecord["mentions"]>>;
   /** The key and text of a send of this draft that is under way. */
   readonly sendKey: string | null;
   readonly sendText: string | null;
 }
 
-export const EMPTY_DRAFT: Draft = { text: "", attachments: [], mentions: [], sendKey: null, sendText: null };
+export const EMPTY_DRAFT: Draft = {
+  text: "",
+  attachments: [],
+  arriving: [],
+  mentions: [],
+  sendKey: null,
+  sendText: null,
+};
 
 /** Mentions without a text say nothing. */
-export const isEmptyDraft = ({ text, attachments, sendKey, sendText }: Draft): boolean =>
-  text === "" && attachments.length === 0 && sendKey === null && sendText === null;
+export const isEmptyDraft = ({ text, attachments, arriving, sendKey, sendText }: Draft): boolean =>
+  text === "" && attachments.length === 0 && arriving.length === 0 && sendKey === null && sendText === null;
 
 export const sameDraft = (draft: Draft, other: Draft): boolean =>
   structurallyEqual(draft, other) || (isEmptyDraft(draft) && isEmptyDraft(other));
@@ -28,6 +41,7 @@ export const draftOfRecord = memoizeByObject(
   (value: DraftRecord): Draft => ({
     text: value.text,
     attachments: value.attachments ?? [],
+    arriving: value.arriving ?? [],
     mentions: value.mentions ?? [],
     sendKey: value.send_key ?? null,
     sendText: value.send_text ?? null,
@@ -37,7 +51,14 @@ export const draftOfRecord = memoizeByObject(
 /** With every member, so that none that a record can have is forgotten when its draft is written anew. */
 type WholeRecord = { [Name in keyof Required<DraftRecord>]: DraftRecord[Name] };
 
-export const recordOfDraft = ({ text, attachments, mentions, sendKey, sendText }: Draft): WholeRecord => ({
+export const recordOfDraft = ({
+  text,
+  attachments,
+  arriving,
+  mentions,
+  sendKey,
+  sendText,
+}: Draft): WholeRecord => ({
   version: 1,
   organization_id: null,
   user_id: null,
@@ -45,8 +66,14 @@ export const recordOfDraft = ({ text, attachments, mentions, sendKey, sendText }
   send_key: sendKey ?? undefined,
   send_text: sendText ?? undefined,
   attachments: attachments.length > 0 ? [...attachments] : undefined,
+  arriving: arriving.length > 0 ? [...arriving] : undefined,
   mentions: mentions.length > 0 ? [...mentions] : undefined,
 });
+
+export const isSameAttachment = (one: Attachment, other: Attachment): boolean =>
+  one.uploaded
+    ? one.uploaded.attachment_id === other.uploaded?.attachment_id
+    : one.kind === other.kind && one.target === other.target;
 
 /** Adds those that are not there yet. */
 export function mergeAttachments(
@@ -54,14 +81,7 @@ export function mergeAttachments(
   added: readonly Attachment[],
 ): readonly Attachment[] {
   const merged = [...attachments];
-  for (const item of added) {
-    const isKnown = merged.some((known) =>
-      item.uploaded
-        ? known.uploaded?.attachment_id === item.uploaded.attachment_id
-        : known.kind === item.kind && known.target === item.target,
-    );
-    if (!isKnown) merged.push(item);
-  }
+  for (const item of added) if (!merged.some((known) => isSameAttachment(item, known))) merged.push(item);
   return merged;
 }
 
@@ -89,9 +109,12 @@ export function textBehind(text: string, isSent: (part: string) => boolean): str
   return isSent("") ? text : null;
 }
 
+/** How many files, folders and links went with a message, which names them all. */
+export const filesOfMessage = (message: string): number => parseMessageMarkers(message)?.targets.length ?? 0;
+
 /** What was written and attached behind a message that went out; null where the draft does not begin with it any more. */
 export function draftBehind(
-  { text, attachments, mentions }: Draft,
+  { text, attachments, arriving, mentions }: Draft,
   message: string,
   references: readonly UploadedReference[],
 ): Draft | null {
@@ -106,6 +129,7 @@ export function draftBehind(
       ...EMPTY_DRAFT,
       text: typed,
       attachments: attachments.slice(count),
+      arriving,
       mentions: mentions.flatMap(({ offset, ...mention }) =>
         offset < start ? [] : [{ ...mention, offset: offset - start }],
       ),
@@ -122,6 +146,7 @@ export function joinDrafts(draft: Draft, added: Draft): Draft {
     ...draft,
     text,
     attachments: mergeAttachments(draft.attachments, added.attachments),
+    arriving: [...new Set([...draft.arriving, ...added.arriving])],
     mentions: [
       ...draft.mentions,
       ...added.mentions.map((mention) => ({ ...mention, offset: mention.offset + shift })),

@@ -11,6 +11,7 @@ import {
   draftBehind,
   draftOfRecord,
   EMPTY_DRAFT,
+  filesOfMessage,
   isEmptyDraft,
   joinDrafts,
   joinTexts,
@@ -25,7 +26,7 @@ import { createKeyedStore } from "./keyed-store";
 import { onAppDataReset, onRecordGone } from "./lifecycle";
 import { subscribeLoadedTables, tablesLoaded } from "./loaded";
 import { memoizeByObject } from "./memo";
-import { findMessage, type Message } from "./message";
+import type { Message } from "./message";
 import { attachmentPreviews } from "./preview-cache";
 import { forgetRecord } from "./record-reads";
 import { onRecordsToolsChange, ownerRecordStore, recordsOwner } from "./record-session";
@@ -101,6 +102,8 @@ export const useDraftText = (id: string): string => useDraftField(id, "text");
 export const useDraftMentions = (id: string): Draft["mentions"] => useDraftField(id, "mentions");
 
 export const useDraftAttachments = (id: string): readonly Attachment[] => useDraftField(id, "attachments");
+
+export const useDraftArriving = (id: string): Draft["arriving"] => useDraftField(id, "arriving");
 
 /** The key of the message in the composer that was sent, but is not known to have arrived. */
 export const useSendKey = (id: string): string | null => useDraftField(id, "sendKey");
@@ -312,9 +315,8 @@ export const setDraftText = (id: string, text: string, mentions: Draft["mentions
 export const setDraftAttachments = (id: string, attachments: readonly Attachment[]): void =>
   editDraft(id, { attachments });
 
-/** Attaches what is not attached yet. */
-export const addDraftAttachments = (id: string, added: readonly Attachment[]): void =>
-  setDraftAttachments(id, mergeAttachments(currentDraft(id).attachments, added));
+export const setDraftArriving = (id: string, arriving: readonly string[]): void =>
+  editDraft(id, { arriving });
 
 /** Empties the draft, in the Runtime too. */
 export function clearDraft(id: string): void {
@@ -375,7 +377,8 @@ export async function keepUntilSent({ draftId, text, key }: Message): Promise<vo
 export function clearArrived(id: string, key: string): void {
   const { sendKey, sendText, attachments } = currentDraft(id);
   if (sendKey !== key) return;
-  clearSent(id, sendText ?? "", findMessage(key)?.attachments ?? referencesOf(attachments));
+  const message = sendText ?? "";
+  clearSent(id, message, referencesOf(attachments.slice(0, filesOfMessage(message))));
 }
 
 /** The message was sent: only what was typed behind it stays, or all of it where the person has changed it since. */

@@ -61,6 +61,8 @@ export function createAttachmentPreviewCache(): AttachmentPreviewCache {
   const changed = createSignal();
   let totalBytes = 0;
   let reads = 0;
+  /** The reads for which there is no room yet. */
+  const waiting: (() => void)[] = [];
   let epoch = 0;
 
   function ensure(id: string): Entry {
@@ -71,10 +73,12 @@ export function createAttachmentPreviewCache(): AttachmentPreviewCache {
     return entry;
   }
 
+  /** Makes room, but not at the cost of what a view shows, nor of what was just asked for. */
   function trim(): void {
-    for (const id of entries.keys()) {
+    const newest = [...entries.keys()].at(-1);
+    for (const [id, { consumers }] of entries) {
       if (entries.size <= MAX_ENTRIES && totalBytes <= MAX_TOTAL_BYTES) return;
-      remove(id);
+      if (consumers === 0 && id !== newest) remove(id);
     }
   }
 
@@ -117,8 +121,10 @@ export function createAttachmentPreviewCache(): AttachmentPreviewCache {
     read: (signal: AbortSignal) => Promise<PreviewRead>,
     signal: AbortSignal,
   ): Promise<PreviewRead | null> {
+    if (reads >= MAX_READS) await new Promise<void>((resolve) => waiting.push(resolve));
     reads += 1;
     try {
+      if (signal.aborted) return null;
       const result = await read(signal);
       if (signal.aborted) return null;
       if (!result.ok) return result;
@@ -128,6 +134,7 @@ export function createAttachmentPreviewCache(): AttachmentPreviewCache {
     } finally {
       reads -= 1;
       entry.request = undefined;
+      waiting.shift()?.();
     }
   }
 
@@ -186,7 +193,6 @@ export function createAttachmentPreviewCache(): AttachmentPreviewCache {
     request(id, read) {
       const entry = ensure(id);
       if (entry.request !== undefined) return entry.request.result;
-      if (reads >= MAX_READS) return Promise.resolve(null);
       const abort = new AbortController();
       // An async function of its own, so that a read that throws at once fails the result like any other.
       const result = readInto(entry, async (signal) => read(signal), abort.signal);

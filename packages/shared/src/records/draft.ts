@@ -9,6 +9,8 @@ export const DraftSchema = recordSchema({
   send_key: z.uuid().optional(),
   send_text: z.string().optional(),
   attachments: z.array(AttachmentSchema).optional(),
+  /** The names of files that are on their way here. */
+  arriving: z.array(z.string().min(1)).optional(),
   /** Coworkers named in the text, by position in UTF-16 code units. */
   mentions: z
     .array(z.strictObject({ id: IdSchema, offset: z.int().nonnegative(), length: z.int().positive() }))

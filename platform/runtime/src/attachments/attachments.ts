@@ -96,8 +96,8 @@ export function createAttachments({
 
   /** Where the coworker of a session finds its copies. */
   const sessionFolder = (session: string) => join(root, "given", session);
-  const copyOf = (session: string, { attachment_id, name = "" }: MessageFile) =>
-    join(sessionFolder(session), attachment_id, safeFileName(name));
+  const copyOf = (session: string, { attachment_id, name = "", media_type }: MessageFile) =>
+    join(sessionFolder(session), attachment_id, safeFileName(openableName(name, media_type)));
 
   /** A session that was never stored leaves its copies behind. */
   async function cleanCopies(): Promise<void> {
@@ -212,6 +212,10 @@ export function createAttachments({
     }
   }
 }
+
+/** A phone's photo keeps its name where people see it, but is a JPEG to whoever opens it. */
+const openableName = (name: string, media_type: string): string =>
+  media_type === "image/jpeg" ? name.replace(/\.hei[cf]$/i, ".jpg") : name;
 
 /** What a file may be called on any system; the end of a long name tells its type. */
 const safeFileName = (name: string): string =>

@@ -72,17 +72,17 @@ export function createKeptFiles(database: Database, root: string, now: () => num
   }
 
   /** No AI app takes a photo as phones store it: what is kept of it is a JPEG. */
-  async function asJpeg({ path, name }: ArrivedFile, folder: string): Promise<ArrivedFile> {
-    const jpeg = await jpegOfHeic(path).catch((error: unknown) =>
+  async function asJpeg(photo: ArrivedFile, folder: string): Promise<ArrivedFile> {
+    const jpeg = await jpegOfHeic(photo.path).catch((error: unknown) =>
       exhaustedResource(error)
         ? Promise.reject(error)
         : refuse("invalid_params", "Pictures of this format cannot be read", {
             reason: "attachment_format_unsupported",
           }),
     );
-    const copy = join(folder, ORIGINAL);
-    await writeFile(copy, jpeg, { mode: 0o600 });
-    return { path: copy, name: `${name.replace(/\.hei[cf]$/i, "")}.jpg`, media_type: "image/jpeg" };
+    const path = join(folder, ORIGINAL);
+    await writeFile(path, jpeg, { mode: 0o600 });
+    return { ...photo, path };
   }
 
   async function describe({ path, name, media_type }: ArrivedFile, folder: string) {

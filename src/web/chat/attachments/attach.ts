@@ -1,17 +1,21 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
-import { useMemo } from "react";
+import { structurallyEqual } from "@mivo/shared/values/equality";
+import { useEffect, useMemo } from "react";
 import { bridgeOf, featureOff } from "../../device/bridge";
 import { useStore } from "../../hooks/use-store";
 import { classifyDroppedItem, pickFolder } from "../../runtime/folders";
 import { currentRuntime } from "../../stores/current-runtime";
+import { isSameAttachment, mergeAttachments } from "../../stores/draft";
 import {
-  addDraftAttachments,
   currentDraft,
+  setDraftArriving,
   setDraftAttachments,
+  useDraftArriving,
   useDraftAttachments,
 } from "../../stores/drafts";
 import { onAppDataReset } from "../../stores/lifecycle";
 import { attachmentPreviews } from "../../stores/preview-cache";
+import { filesUnderway, useFilesUnderway } from "../../stores/underway";
 import { dismissToastsByTitle, showErrorToast } from "../../ui/toasts";
 import { createAttachmentUploader, supportsAttachmentUpload } from "./chunked-upload";
 import { directAttachmentTransport } from "./direct-transport";
@@ -23,19 +27,33 @@ import { createUploadQueue, type Upload, type UploadQueue } from "./upload-queue
 const queues = new Map<string, UploadQueue>();
 
 onAppDataReset(() => {
-  for (const queue of queues.values()) queue.clear();
+  const all = [...queues.values()];
+  // What does not arrive any more stays noted with its draft.
   queues.clear();
+  for (const queue of all) queue.clear();
 });
+
+/** What goes with the next message, behind the files of one that is on its way. */
+const attachedTo = (draftId: string): readonly Attachment[] =>
+  currentDraft(draftId).attachments.slice(filesUnderway(draftId));
+
+function setAttached(draftId: string, items: readonly Attachment[]): void {
+  const sent = currentDraft(draftId).attachments.slice(0, filesUnderway(draftId));
+  setDraftAttachments(draftId, [...sent, ...items]);
+}
+
+const attach = (draftId: string, item: Attachment): void =>
+  setAttached(draftId, mergeAttachments(attachedTo(draftId), [item]));
 
 function queueOf(draftId: string): UploadQueue {
   const known = queues.get(draftId);
   if (known) return known;
   const queue = createUploadQueue({
-    attached: () => currentDraft(draftId).attachments,
+    attached: () => attachedTo(draftId),
     attach(item, preview) {
       const { uploaded } = item;
       if (uploaded && preview !== null) attachmentPreviews.set(uploaded.attachment_id, preview);
-      addDraftAttachments(draftId, [item]);
+      attach(draftId, item);
     },
     async transport() {
       const runtime = currentRuntime();
@@ -47,14 +65,41 @@ function queueOf(draftId: string): UploadQueue {
     thumbnail: makeImageThumbnail,
   });
   queues.set(draftId, queue);
+  noteArriving(draftId, queue);
   return queue;
 }
+
+/** Keeps the names of the files with their draft: a page that is lost takes the files along. */
+function noteArriving(draftId: string, queue: UploadQueue): void {
+  let noted: readonly string[] = [];
+  queue.uploads.subscribe(() => {
+    const names = queue.uploads.getSnapshot().map(({ file }) => file.name);
+    if (queues.get(draftId) !== queue || structurallyEqual(names, noted)) return;
+    const lost = currentDraft(draftId).arriving.filter((name) => !noted.includes(name));
+    noted = names;
+    setDraftArriving(draftId, [...new Set([...lost, ...names])]);
+  });
+}
+
+/** Those that an earlier page was bringing. They have no file any more. */
+const lostUploads = (arriving: readonly string[], uploads: readonly Upload[]): readonly Upload[] =>
+  arriving
+    .filter((name) => !uploads.some(({ file }) => file.name === name))
+    .map((name, index) => ({ id: -1 - index, file: new File([], name), state: { refused: "lost" } }));
 
 /** The files on their way into a draft. */
 export const uploadsOf = (draftId: string): UploadQueue["uploads"] => queueOf(draftId).uploads;
 
 /** Brings files into a draft. */
 export const attachFiles = (draftId: string, files: readonly File[]): void => queueOf(draftId).add(files);
+
+/** Has the files that are on their way into one draft go into another. */
+export function moveUploads(fromId: string, toId: string): void {
+  const queue = queues.get(fromId);
+  const files = queue?.uploads.getSnapshot().map(({ file }) => file) ?? [];
+  queue?.clear();
+  if (files.length > 0) attachFiles(toId, files);
+}
 
 /** Whether the person's own folders can be chosen here. */
 const canChooseFolders = (): boolean => bridgeOf()?.pickFolder !== undefined && !featureOff("nativePicker");
@@ -73,7 +118,7 @@ async function attachFolder(draftId: string): Promise<void> {
     showErrorToast({ key: FAILED_TITLE }, { detail: { key: detail } });
   } else if (folder.path !== null) {
     dismissToastsByTitle(FAILED_TITLE);
-    addDraftAttachments(draftId, [{ kind: "folder", target: folder.path }]);
+    attach(draftId, { kind: "folder", target: folder.path });
   }
 }
 
@@ -92,21 +137,32 @@ export interface Attach {
 
 export function useAttachmentPicker(draftId: string): Attach {
   const queue = queueOf(draftId);
-  const items = useDraftAttachments(draftId);
-  const uploads = useStore(uploadsOf(draftId));
+  const attachments = useDraftAttachments(draftId);
+  const sent = useFilesUnderway(draftId);
+  const items = useMemo(() => mergeAttachments([], attachments.slice(sent)), [attachments, sent]);
+  const arriving = useDraftArriving(draftId);
+  const running = useStore(uploadsOf(draftId));
+  const uploads = useMemo(() => [...lostUploads(arriving, running), ...running], [arriving, running]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a file that went makes room.
+  useEffect(queue.roomMade, [queue, items]);
   const actions = useMemo(
     () => ({
       draftId,
       add: queue.add,
-      remove(item: Attachment) {
-        const { attachments } = currentDraft(draftId);
-        setDraftAttachments(
+      remove: (item: Attachment) =>
+        setAttached(
           draftId,
-          attachments.filter((other) => other !== item),
+          attachedTo(draftId).filter((other) => !isSameAttachment(item, other)),
+        ),
+      cancelUpload(id: number) {
+        const { arriving } = currentDraft(draftId);
+        const lost = lostUploads(arriving, queue.uploads.getSnapshot()).find((upload) => upload.id === id);
+        if (!lost) return queue.remove(id);
+        setDraftArriving(
+          draftId,
+          arriving.filter((name) => name !== lost.file.name),
         );
-        queue.roomMade();
       },
-      cancelUpload: queue.remove,
       retryUpload: queue.retry,
       addFolder: canChooseFolders() ? () => void attachFolder(draftId) : null,
     }),

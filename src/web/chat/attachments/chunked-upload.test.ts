@@ -8,6 +8,7 @@ import {
 } from "../../../../platform/runtime/src/daemon/testing";
 import { setCurrentRuntime } from "../../stores/current-runtime";
 import { createAttachmentUploader } from "./chunked-upload";
+import { FileReaderOfNode } from "./testing";
 
 const MIB = 1_048_576;
 let runtime: TestRuntime;
@@ -25,16 +26,6 @@ afterAll(async () => {
   await client.client.close();
   await runtime.stop();
 });
-
-/** Node has none; only this much of it is used. */
-class FileReaderOfNode {
-  result = "";
-  onload = () => {};
-  async readAsDataURL(file: Blob): Promise<void> {
-    this.result = `data:;base64,${Buffer.from(await file.arrayBuffer()).toString("base64")}`;
-    this.onload();
-  }
-}
 
 it("goes on where it was after the connection was lost, on either side of an answer", async () => {
   const data = Buffer.alloc(2 * MIB + 5, "mivo");

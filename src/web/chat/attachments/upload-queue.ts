@@ -8,7 +8,16 @@ import type { AttachmentTransport, TransferStage } from "./transport";
 
 /** Why a file cannot go with the message as it is. */
 export type UploadRefusal =
-  "failed" | "empty" | "gone" | "expired" | "wrongType" | "typeMismatch" | "heic" | "tooLarge" | "tooMany";
+  | "failed"
+  | "lost"
+  | "empty"
+  | "gone"
+  | "expired"
+  | "wrongType"
+  | "typeMismatch"
+  | "heic"
+  | "tooLarge"
+  | "tooMany";
 
 export type UploadState = "waiting" | TransferStage | { readonly refused: UploadRefusal };
 

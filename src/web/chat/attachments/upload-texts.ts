@@ -27,6 +27,7 @@ export function attachmentStateKey(
 
 const FAILURES = {
   failed: "composer.attach.uploadFailed",
+  lost: "composer.attach.lost",
   empty: "composer.attach.empty",
   gone: "composer.attach.gone",
   expired: "composer.attach.expired",
@@ -52,6 +53,7 @@ export function attachmentFailureKey(
 /** What helps against it, besides leaving the file out. */
 export const FAILURE_ACTIONS = {
   failed: "composer.attach.retry",
+  lost: "composer.attach.chooseAgain",
   gone: "composer.attach.chooseAgain",
   expired: "composer.attach.chooseAgain",
   empty: "composer.attach.choose",

@@ -1,4 +1,3 @@
-import { useMemo } from "react";
 import { joinTexts, textBehind } from "../../stores/draft";
 import { useDraftText } from "../../stores/drafts";
 import { useAttachmentPicker } from "../attachments/attach";
@@ -13,8 +12,6 @@ interface DraftComposerProps {
   readonly draft: DraftActions;
   /** The text that is on its way to the coworker. */
   readonly sending: string | null;
-  /** How many files go with it; otherwise those that are attached when it sets out. */
-  readonly sentFiles?: number | undefined;
   /** The thread in which several coworkers read along. */
   readonly threadId?: string | null | undefined;
   /** Whom the person can call where the page is on their phone. */
@@ -31,7 +28,6 @@ export function DraftComposer({
   composer,
   draft,
   sending,
-  sentFiles,
   threadId = null,
   leadId,
   called,
@@ -40,11 +36,7 @@ export function DraftComposer({
   const typed = sending === null ? null : textBehind(whole, (part) => part === sending);
   const value = typed ?? whole;
   const unseen = typed === null || sending === null ? "" : sending;
-  const attach = useAttachmentPicker(draft.id);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what is attached later belongs to the next message.
-  const attachedBefore = useMemo(() => attach.items.length, [sending === null]);
-  const items = typed === null ? attach.items : attach.items.slice(sentFiles ?? attachedBefore);
-  const withFiles = { ...composer, attach: { ...attach, items } };
+  const withFiles = { ...composer, attach: useAttachmentPicker(draft.id) };
   if (threadId || leadId)
     return (
       <ThreadComposerSlot

@@ -15,6 +15,7 @@ import { useReadOnly } from "../../ui/read-only";
 import type { Attach } from "../attachments/attach";
 import { AttachmentList } from "../attachments/list";
 import { AttachMenu } from "../attachments/menu";
+import { pastedFiles } from "../attachments/pasted-files";
 import { useComposerFocus } from "./focus";
 import { ComposerHint, type ComposerNotice } from "./hint";
 import { useSendKey } from "./send-key";
@@ -142,10 +143,10 @@ export function ComposerInput(props: ComposerProps) {
     selection.current = { start, end };
   };
   const pasteFiles = (event: ClipboardEvent) => {
-    const { files } = event.clipboardData;
+    const files = pastedFiles(event.clipboardData);
     if (!attach || files.length === 0) return;
     event.preventDefault();
-    attach.add([...files]);
+    attach.add(files);
   };
 
   const isOnPhone = phone !== undefined && dictation.active;

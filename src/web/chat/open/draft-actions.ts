@@ -1,7 +1,7 @@
 import type { Attachment, UploadedReference } from "@mivo/shared/records/attachment";
 import { appendSharedDocuments } from "@mivo/shared/runtime/protocol/shared-documents";
 import { useEffect, useMemo } from "react";
-import { type Draft, referencesOf } from "../../stores/draft";
+import { type Draft, mergeAttachments, referencesOf } from "../../stores/draft";
 import {
   clearSent,
   currentDraft,
@@ -25,7 +25,9 @@ export function createDraftActions(id: string) {
 
     /** The message to send: the text, and by name what is attached. */
     compose(text: string): string {
-      const { attachments } = currentDraft(id);
+      // A message that came back stands there beside the next one, which may have the same files.
+      const attachments = mergeAttachments([], currentDraft(id).attachments);
+      if (attachments.length < currentDraft(id).attachments.length) setDraftAttachments(id, attachments);
       composed = referencesOf(attachments);
       return appendSharedDocuments(
         text,

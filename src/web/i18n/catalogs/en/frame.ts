@@ -69,7 +69,8 @@ export const EN_FRAME = {
   "composer.attach.failedTitle": "Couldn’t attach that",
   "composer.attach.rejected":
     "{count, plural, one {# dropped item can’t be attached. Only files, folders and links work.} other {# dropped items can’t be attached. Only files, folders and links work.}}",
-  "composer.attach.heicUnsupported": "HEIC isn’t supported here.",
+  "composer.attach.heicUnsupported":
+    "Mivo can’t read this HEIC photo. Choose another file or save it as JPEG.",
   "composer.attach.typeMismatch":
     "The file’s contents don’t match its format. Choose another file or save it in the correct format.",
   "composer.attach.wrongType":
@@ -83,6 +84,7 @@ export const EN_FRAME = {
   "composer.attach.uploading": "Uploading…",
   "composer.attach.notReady": "Not ready",
   "composer.attach.uploadFailed": "We couldn’t upload {name}. Try again, or remove it.",
+  "composer.attach.lost": "{name} had not arrived yet. Choose it again, or remove it.",
   "composer.attach.empty": "{name} is empty. Choose another file.",
   "composer.attach.gone": "{name} has changed since you chose it, or is gone. Choose it again, or remove it.",
   "composer.attach.tooMany": "You can add up to 10 images per message. Remove an image to add another.",

@@ -71,7 +71,8 @@ export const NB_FRAME: Translation<typeof EN_FRAME> = {
   "composer.attach.failedTitle": "Kunne ikke legge ved dette",
   "composer.attach.rejected":
     "{count, plural, one {# sluppet element kan ikke legges ved. Bare filer, mapper og lenker fungerer.} other {# slippede elementer kan ikke legges ved. Bare filer, mapper og lenker fungerer.}}",
-  "composer.attach.heicUnsupported": "HEIC støttes ikke her.",
+  "composer.attach.heicUnsupported":
+    "Mivo kan ikke lese dette HEIC-bildet. Velg en annen fil, eller lagre det som JPEG.",
   "composer.attach.typeMismatch":
     "Innholdet i filen stemmer ikke med formatet. Velg en annen fil, eller lagre denne i riktig format.",
   "composer.attach.wrongType":
@@ -85,6 +86,7 @@ export const NB_FRAME: Translation<typeof EN_FRAME> = {
   "composer.attach.uploading": "Laster opp…",
   "composer.attach.notReady": "Ikke klar",
   "composer.attach.uploadFailed": "Vi kunne ikke laste opp {name}. Prøv igjen, eller fjern filen.",
+  "composer.attach.lost": "{name} var ikke kommet frem ennå. Velg den på nytt, eller fjern den.",
   "composer.attach.empty": "{name} er tom. Velg en annen fil.",
   "composer.attach.gone":
     "{name} er endret siden du valgte den, eller er borte. Velg den på nytt, eller fjern den.",

@@ -71,7 +71,8 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "composer.attach.failedTitle": "Não foi possível anexar",
   "composer.attach.rejected":
     "{count, plural, one {# item solto não pode ser anexado. Só arquivos, pastas e links funcionam.} other {# itens soltos não podem ser anexados. Só arquivos, pastas e links funcionam.}}",
-  "composer.attach.heicUnsupported": "HEIC não é compatível aqui.",
+  "composer.attach.heicUnsupported":
+    "O Mivo não consegue ler esta foto HEIC. Escolha outro arquivo ou salve-a como JPEG.",
   "composer.attach.typeMismatch":
     "O conteúdo do arquivo não corresponde ao formato. Escolha outro arquivo ou salve este no formato correto.",
   "composer.attach.wrongType":
@@ -86,6 +87,7 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "composer.attach.uploading": "Enviando…",
   "composer.attach.notReady": "Não está pronto",
   "composer.attach.uploadFailed": "Não foi possível enviar {name}. Tente novamente ou remova o arquivo.",
+  "composer.attach.lost": "{name} ainda não tinha chegado. Escolha o arquivo de novo ou remova-o.",
   "composer.attach.empty": "{name} está vazio. Escolha outro arquivo.",
   "composer.attach.gone":
     "{name} mudou desde que você o escolheu ou não existe mais. Escolha-o de novo ou remova-o.",
