@@ -26,6 +26,26 @@ export function hasOpenOnboardingProposals(chat: ProposalState, group: ProposalG
   });
 }
 
+interface NewProject {
+  readonly proposalId: string;
+  readonly projectId: string;
+}
+
+/** The projects of a card into which the chat can still move. */
+export function projectsToMoveTo(
+  chat: Pick<Chat, "onboarding_apply" | "onboarding_move_dismissed" | "onboarding_moves">,
+  group: ProposalGroup,
+): readonly NewProject[] {
+  const key = turnKey(group);
+  const isMoved = Object.values(chat.onboarding_moves ?? {}).some(({ card_key }) => card_key === key);
+  if (isMoved || chat.onboarding_move_dismissed?.includes(key)) return [];
+  return group.proposals.flatMap(({ kind, proposal_id: proposalId }) => {
+    const entry = chat.onboarding_apply?.[proposalId];
+    const isThere = kind === "project" && entry?.status === "applied" && entry.outcome?.accepted;
+    return isThere ? [{ proposalId, projectId: entry.id }] : [];
+  });
+}
+
 const openGroupsOf = memoizeByObject(
   (chat: Chat): OnboardingProposals =>
     (chat.onboarding_proposals ?? []).filter((group) => hasOpenOnboardingProposals(chat, group)),

@@ -1,6 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { projectsToMoveTo } from "../coworkers/open-proposals";
 import { guardLazyImport } from "../device/app-updated";
 import { type CurrentRoute, currentRoute } from "../router/router";
 import { type ContinuationHistory, readChatPages, readLineageHistory } from "../stores/continuation-history";
@@ -180,16 +181,8 @@ function isSimpleChat({ value }: ChatRow): boolean {
 }
 
 /** Whether the chat may move into a project that one of its cards made. */
-function hasAppliedProject(chat: Chat): boolean {
-  return (chat.onboarding_proposals ?? []).some(({ session_id, turn, proposals }) => {
-    const card = `${session_id}:${turn}`;
-    if (chat.onboarding_dismissed?.includes(card) || chat.onboarding_moves?.[card]) return false;
-    return proposals.some(({ kind, proposal_id }) => {
-      const entry = chat.onboarding_apply?.[proposal_id];
-      return kind === "project" && entry?.status === "applied" && entry.outcome?.accepted === true;
-    });
-  });
-}
+const hasAppliedProject = (chat: Chat): boolean =>
+  (chat.onboarding_proposals ?? []).some((group) => projectsToMoveTo(chat, group).length > 0);
 
 const hasEvents = ({ value }: ChatRow): boolean =>
   value.session_ids.some((id) => getSessionEvents(id).length > 0);

@@ -50,6 +50,21 @@ export const withStatus = (
   status: Entry["status"],
 ): Entry => ({ ...entry, status });
 
+/** The proposal and the tasks that are for nobody, or nowhere, without it. */
+export const withItsTasks = (chat: Chat, proposalId: string): readonly string[] => [
+  proposalId,
+  ...(chat.onboarding_proposals ?? [])
+    .flatMap(({ proposals }) => proposals)
+    .filter(
+      (each) =>
+        each.kind === "task" &&
+        [each.teammate, each.target].some(
+          (named) => "proposal_id" in named && named.proposal_id === proposalId,
+        ),
+    )
+    .map(({ proposal_id }) => proposal_id),
+];
+
 type ProposedProject = Extract<OnboardingProposal, { readonly kind: "project" }>;
 
 /** The next project whose folder the person has to choose. */

@@ -36,9 +36,10 @@ export async function assignTasks(
     const where = "coworker_folder" in target ? { id: null } : resolve(target, entries);
     const dependency = "missing" in where ? where.missing : "missing" in who ? who.missing : null;
     if (dependency !== null || "missing" in who || "missing" in where) {
+      const isWanted = entries[dependency ?? ""]?.status !== "removed";
       changes[proposal_id] = (entry) => ({
-        ...withStatus(entry ?? { id: proposal_id }, "skipped"),
-        ...(dependency !== null && { dependency }),
+        ...withStatus(entry ?? { id: proposal_id }, isWanted ? "skipped" : "removed"),
+        ...(isWanted && dependency !== null && { dependency }),
       });
       continue;
     }

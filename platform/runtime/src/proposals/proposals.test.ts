@@ -155,6 +155,13 @@ it("leaves out what the person does not want, and what cannot be without it", as
     [task]: { status: "skipped", dependency: project },
   });
   expect(await decide("approve", approval)).toEqual({ state: "needs_folder", pending: project });
+  // Nothing is left that a task could wait for.
+  await decide("remove", { ...key, proposal_id: project });
+  expect(chatOf(key.chat_id).onboarding_apply).toMatchObject({
+    [project]: { status: "removed" },
+    [flora]: { status: "applied" },
+    [task]: { status: "removed" },
+  });
   await decide("dismiss", key);
   expect(await decide("approve", approval)).toEqual({ state: "idle" });
   expect(namesIn("coworkers").sort()).toEqual(["Ana", "Flora"]);

@@ -18,6 +18,7 @@ import {
   type Group,
   projectWithoutFolder,
   readChat,
+  withItsTasks,
   withStatus,
 } from "./card";
 import { assignTasks, handOver, type Task } from "./hand-over";
@@ -244,16 +245,14 @@ export function createProposals(context: RuntimeContext): Proposals {
 
     remove(key, proposal_id) {
       requireRest(key);
-      const group = findGroup(readChat(records, key.chat_id), key);
-      if (!group.proposals.some((proposal) => proposal.proposal_id === proposal_id))
+      const chat = readChat(records, key.chat_id);
+      if (!findGroup(chat, key).proposals.some((proposal) => proposal.proposal_id === proposal_id))
         refuse("invalid_params", "The card has no such proposal", { proposal_id });
-      changeEntries(records, key.chat_id, {
-        [proposal_id](entry) {
-          if (entry?.status === "applied")
-            refuse("invalid_state", "The proposal is set up already", { proposal_id });
-          return withStatus(entry ?? { id: proposal_id }, "removed");
-        },
-      });
+      if (chat.onboarding_apply?.[proposal_id]?.status === "applied")
+        refuse("invalid_state", "The proposal is set up already", { proposal_id });
+      const remove = (id: string) => (entry: Entry | undefined) => withStatus(entry ?? { id }, "removed");
+      const removed = withItsTasks(chat, proposal_id).map((id) => [id, remove(id)]);
+      changeEntries(records, key.chat_id, Object.fromEntries(removed));
       return { state: "idle" };
     },
 

@@ -45,7 +45,8 @@ function withKnownReferences(context: RuntimeContext, chat: Chat, proposal: NewP
     if ("id" in reference) return { id: findRecord(context, chat, kind, reference.id) };
     const known = (chat.onboarding_proposals ?? []).flatMap(({ proposals }) => proposals);
     const { proposal_id } = reference;
-    return known.some((other) => other.proposal_id === proposal_id && other.kind === kind)
+    const isWanted = chat.onboarding_apply?.[proposal_id]?.status !== "removed";
+    return isWanted && known.some((other) => other.proposal_id === proposal_id && other.kind === kind)
       ? reference
       : refuse("invalid_params", `There is no proposed ${kind} ${proposal_id}`);
   };

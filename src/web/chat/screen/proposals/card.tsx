@@ -1,6 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import type { OnboardingProposal } from "@mivo/shared/records/onboarding-proposals";
-import { type ReactNode, useCallback, useEffect } from "react";
+import { type ReactNode, useCallback, useEffect, useRef } from "react";
 import { type ProposalGroup, proposalName } from "../../../coworkers/open-proposals";
 import { featureOff } from "../../../device/bridge";
 import { useI18n } from "../../../i18n/use-i18n";
@@ -8,11 +8,14 @@ import { chatHash } from "../../../router/hashes";
 import { useChatValue, useCoworkers, useProjects, useSettings } from "../../../stores/records";
 import { Button, IconButton, LINK_BUTTON_CLASSES } from "../../../ui/button";
 import { AlertLine, ConfirmDialog } from "../../../ui/dialog";
+import { focusableElements } from "../../../ui/focus";
 import { Icon } from "../../../ui/icon";
 import { IconTile } from "../../../ui/icon-tile";
 import type { IconName } from "../../../ui/icons";
+import { useKeptFocus } from "../../../ui/kept-focus";
 import { NavLink } from "../../../ui/nav-link";
 import { initialOf } from "../../../ui/page-classes";
+import { useOpenChat } from "../../open/open-chat";
 import { PromptCard } from "../../transcript/permission/prompt";
 import { StepCard } from "../../transcript/step-card";
 import {
@@ -116,18 +119,13 @@ export function OnboardingProposals({
           {heading.body && <p className="text-pretty text-secondary text-small">{heading.body}</p>}
         </div>
       )}
-      <ul className="flex flex-col gap-space-10">
-        {rows.map((row) => (
-          <ProposalLine
-            key={row.proposal.proposal_id}
-            row={row}
-            names={names}
-            applying={applying}
-            busy={busy === row.proposal.proposal_id}
-            onRemove={() => void actions.remove(row.proposal.proposal_id)}
-          />
-        ))}
-      </ul>
+      <ProposalList
+        rows={rows}
+        names={names}
+        applying={applying}
+        busy={busy}
+        onRemove={(id) => void actions.remove(id)}
+      />
       <HandoverLinks rows={rows} names={names} />
       {(!complete || compact) && (
         <div className="flex flex-wrap items-center gap-space-8">
@@ -232,6 +230,37 @@ function SettledFrame({ label, children }: { readonly label: string; readonly ch
     <article aria-label={label} className="flex flex-col gap-space-12">
       {children}
     </article>
+  );
+}
+
+interface ListProps {
+  readonly rows: readonly ProposalRow[];
+  readonly names: NameSources;
+  readonly applying: boolean;
+  /** The proposal that is being set up. */
+  readonly busy: string | null;
+  readonly onRemove: (proposalId: string) => void;
+}
+
+function ProposalList({ rows, busy, onRemove, ...shared }: ListProps) {
+  const list = useRef<HTMLUListElement>(null);
+  const removed = useRef(0);
+  // The button that removes a line goes with it: the keyboard goes on with the next one.
+  useKeptFocus(rows.length, () => {
+    const buttons = focusableElements(list.current);
+    return buttons[removed.current] ?? buttons.at(-1);
+  });
+  return (
+    <ul ref={list} className="flex flex-col gap-space-10">
+      {rows.map((row) => {
+        const id = row.proposal.proposal_id;
+        const remove = () => {
+          removed.current = focusableElements(list.current).findIndex((each) => each.matches(":focus"));
+          onRemove(id);
+        };
+        return <ProposalLine key={id} {...shared} row={row} busy={busy === id} onRemove={remove} />;
+      })}
+    </ul>
   );
 }
 
@@ -342,6 +371,9 @@ export function ProposalSummary({ chatId, group }: ProposalsProps) {
   const { text } = useI18n();
   const { display_density } = useSettings();
   const model = useCardModel(chatId, group);
+  const { writing } = useOpenChat();
+  // Nothing of the card is left to press.
+  useKeptFocus(model?.complete, () => void writing.resume());
   const card = <OnboardingProposals chatId={chatId} group={group} />;
   if (!model?.complete || model.dismissed || model.rows.length === 0) return card;
   return (

@@ -6,7 +6,7 @@ import {
   ContinuationStartSchema,
 } from "@mivo/shared/runtime/protocol/continuation-start";
 import { useCallback, useState } from "react";
-import { type ProposalGroup, turnKey } from "../../../coworkers/open-proposals";
+import { type ProposalGroup, projectsToMoveTo, turnKey } from "../../../coworkers/open-proposals";
 import { useI18n } from "../../../i18n/use-i18n";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { saveRecord } from "../../../stores/record-write";
@@ -19,28 +19,10 @@ import { startChatContinuation } from "../../delivery/continuation/start";
 import { browserFlag } from "../../delivery/session-options";
 import { readSessionStatus } from "../../delivery/status-check";
 
-interface MoveOffer {
-  readonly continuing: boolean;
-  readonly projects: readonly { readonly proposalId: string; readonly projectId: string }[];
-}
-
-/** The new projects into which the chat can move; null where that is decided. */
-function moveToProjectModel(chat: Chat, group: ProposalGroup): MoveOffer | null {
-  const key = turnKey(group);
-  const isDismissed = [chat.onboarding_dismissed, chat.onboarding_move_dismissed].some((keys) =>
-    keys?.includes(key),
-  );
-  if (isDismissed || Object.values(chat.onboarding_moves ?? {}).some(({ card_key }) => card_key === key))
-    return null;
-  return {
-    continuing: chat.pending_continuation !== null,
-    projects: group.proposals.flatMap(({ kind, proposal_id: proposalId }) => {
-      const entry = chat.onboarding_apply?.[proposalId];
-      const isThere = kind === "project" && entry?.status === "applied" && entry.outcome?.accepted;
-      return isThere ? [{ proposalId, projectId: entry.id }] : [];
-    }),
-  };
-}
+const moveOffer = (chat: Chat, group: ProposalGroup) => ({
+  continuing: chat.pending_continuation !== null,
+  projects: projectsToMoveTo(chat, group),
+});
 
 type StartContinuation = (chatId: string, start: ContinuationStart) => Promise<void>;
 
@@ -52,8 +34,7 @@ export async function moveChatToProject(
   startContinuation: StartContinuation,
 ): Promise<boolean> {
   const key = turnKey(group);
-  const isWanted = (now: Chat) =>
-    !now.onboarding_move_dismissed?.includes(key) && !now.onboarding_dismissed?.includes(key);
+  const isWanted = (now: Chat) => !now.onboarding_move_dismissed?.includes(key);
   const chat = findChat(chatId)?.value;
   const entry = chat?.onboarding_apply?.[proposalId];
   const project = getProjects().find(({ id }) => id === entry?.id);
@@ -122,7 +103,7 @@ export function MoveToProjectCard({
   startContinuation = startChatContinuation,
 }: MoveToProjectProps) {
   const { text } = useI18n();
-  const read = useCallback((chat: Chat) => moveToProjectModel(chat, group), [group]);
+  const read = useCallback((chat: Chat) => moveOffer(chat, group), [group]);
   const offer = useChatValue(chatId, read);
   const projects = useProjects();
   const [isBusy, setIsBusy] = useState(false);

@@ -12,3 +12,19 @@ it("shows what is hidden in a proposal", () => {
     instructions: "Pay \\u{202e}ann\\u{202c}",
   });
 });
+
+it("shows what was set up of a card whose rest the person left", () => {
+  const proposals = ["Flora", "Basil"].map(
+    (name) => ({ kind: "teammate", proposal_id: name, name, instructions: "Help" }) as const,
+  );
+  const group = { session_id: "ses_1", turn: 1, proposals };
+  const chat = { onboarding_proposals: [group], onboarding_dismissed: ["ses_1:1"] } as unknown as Chat;
+  expect(proposalRows(chat, group)).toMatchObject({ dismissed: true, rows: [{}, {}] });
+  const onboarding_apply = { Flora: { id: "flora", status: "applied" } } as const;
+  const { dismissed, complete, rows } = proposalRows({ ...chat, onboarding_apply }, group);
+  expect([dismissed, complete, rows.map(({ proposal }) => proposal.proposal_id)]).toEqual([
+    false,
+    true,
+    ["Flora"],
+  ]);
+});

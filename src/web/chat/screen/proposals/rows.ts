@@ -31,11 +31,12 @@ export interface ProposalCardModel {
   readonly title: string;
   /** Those of all the chat's cards, which may refer to each other. */
   readonly proposals: readonly OnboardingProposal[];
+  /** The person wanted none of it. */
   readonly dismissed: boolean;
   readonly complete: boolean;
   /** Some of it was approved, and not all of it is done. */
   readonly begun: boolean;
-  /** Without those that the person removed. */
+  /** Without those that the person removed, or left when the others were set up. */
   readonly rows: readonly ProposalRow[];
 }
 
@@ -51,7 +52,9 @@ export function proposalRows(chat: Chat, group: ProposalGroup): ProposalCardMode
     };
   });
   const complete = !hasOpenOnboardingProposals(chat, group);
-  const dismissed = chat.onboarding_dismissed?.includes(turnKey(group)) ?? false;
+  const isLeft = chat.onboarding_dismissed?.includes(turnKey(group)) ?? false;
+  const done = rows.filter(({ status }) => status === "applied");
+  const dismissed = isLeft && done.length === 0;
   const isKnown = ({ proposal, status }: ProposalRow) =>
     status !== "removed" && chat.onboarding_apply?.[proposal.proposal_id] !== undefined;
   return {
@@ -60,8 +63,8 @@ export function proposalRows(chat: Chat, group: ProposalGroup): ProposalCardMode
     proposals: withAllHiddenShown((chat.onboarding_proposals ?? []).flatMap(({ proposals }) => proposals)),
     dismissed,
     complete,
-    begun: !complete && !dismissed && rows.some(isKnown),
-    rows: rows.filter(({ status }) => status !== "removed"),
+    begun: !complete && rows.some(isKnown),
+    rows: isLeft && !dismissed ? done : rows.filter(({ status }) => status !== "removed"),
   };
 }
 
