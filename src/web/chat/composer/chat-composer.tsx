@@ -30,7 +30,10 @@ const HOLDS_FIRST: ReadonlySet<Chat["first_delivery_state"]> = new Set([
 ]);
 
 interface ChatComposerProps {
-  /** Tells who answers; it must stay the same element. */
+  /**
+   * Tells who answers; it must stay the same element. Null where the person only writes: whoever changes a coworker has
+   * no AI app or mode to choose.
+   */
   readonly aside: ReactNode;
 }
 
@@ -44,6 +47,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
     open;
   const { agent, archived, status, outgoing } = source;
   const isReadOnly = useReadOnly();
+  const isPlain = aside === null;
   useArrivedDraft(open);
   const send = useComposerSend(open);
   const { pendingLabel, sendTitle, workingHint } = steeringLabels(
@@ -64,7 +68,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
     ? text("web.copy.placeholder")
     : text(
         limitsPlaceholder(compile, chat) ??
-          (isFull ? "chat.composer.queueFull" : "chat.composer.placeholder"),
+          (isFull ? "chat.composer.queueFull" : isPlain ? "change.composer" : "chat.composer.placeholder"),
         { agent },
       );
   const { wanted } = writing;
@@ -74,7 +78,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
     Boolean(chat?.pending_first_message) &&
     HOLDS_FIRST.has(chat?.first_delivery_state);
   const call = useChatCall(open);
-  const onCall = isDisabled || isFirstHeld ? null : call.start;
+  const onCall = isDisabled || isFirstHeld || isPlain ? null : call.start;
   const isHeld = commands.inFlight;
   const voiceStart = useMemo(() => onCall && { agent, onStart: onCall, isHeld }, [agent, onCall, isHeld]);
   const focusRequest = useMemo(
@@ -85,7 +89,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
   const keyHint = history.ready && isEmpty;
   const composer = useMemo(
     () => ({
-      label: text("chat.composer.label", { agent }),
+      label: text(isPlain ? "training.composer.label" : "chat.composer.label", { agent }),
       placeholder,
       onChange: draft.set,
       onBlur: draft.flush,
@@ -99,8 +103,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       sendDisabled,
       disabled: isDisabled,
       focusRequest,
-      mode: MODE_CONTROL,
-      aside,
+      ...(!isPlain && { mode: MODE_CONTROL, aside }),
       ...(voiceStart && { voiceStart }),
     }),
     [
@@ -118,6 +121,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       sendDisabled,
       isDisabled,
       focusRequest,
+      isPlain,
       aside,
       voiceStart,
     ],
@@ -125,8 +129,8 @@ export function ChatComposer({ aside }: ChatComposerProps) {
   const hasVoice = useBrainstormEnabled();
   const coworkerId = chat?.coworker_id;
   const called = useMemo(
-    () => (hasVoice && coworkerId && !archived ? { id: chatId, agent, coworkerId } : undefined),
-    [hasVoice, coworkerId, archived, chatId, agent],
+    () => (hasVoice && coworkerId && !archived && !isPlain ? { id: chatId, agent, coworkerId } : undefined),
+    [hasVoice, coworkerId, archived, isPlain, chatId, agent],
   );
   const message = (
     <DraftComposer

@@ -1,6 +1,6 @@
 import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
-import { useEffect, useMemo } from "react";
+import { useEffect } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { useLimitContext } from "../../limits/context";
 import { LimitProposalCard } from "../../limits/proposals/card";
@@ -10,8 +10,6 @@ import { ScheduleLoginWatcher } from "../../tasks/start-at-login";
 import { NamedAvatar } from "../../ui/avatar";
 import { useReadOnly } from "../../ui/read-only";
 import { AttachmentOfferProvider } from "../attachments/offer";
-import { DraftComposer } from "../composer/draft-composer";
-import { useComposerSend } from "../composer/send";
 import { OpenChatProvider, useOpenChat } from "../open/open-chat";
 import { STATUS_ROW } from "../transcript/scroll";
 import { WaitingAnnouncement } from "./announcement";
@@ -20,6 +18,7 @@ import { changeChatKey, forgetChangeChat } from "./change-chats";
 import { ChangeContextCard } from "./change-context";
 import { OpenTeam } from "./chat-screen";
 import { ChatLayout, type ScreenFrame } from "./layout";
+import { ChatMessageBox } from "./message-box";
 import { ProgressTimer } from "./progress-timer";
 import { ChatTranscript } from "./transcript";
 import { useWorkingLine } from "./working-line";
@@ -52,7 +51,7 @@ export function TrainingChat({ chatId, change = {}, ...frame }: TrainingChatProp
 
 function ChangeChatParts({ change, ...frame }: ScreenFrame & { readonly change: ChangeContext }) {
   const { text } = useI18n();
-  const { chatId, chat, source, delivery, draft, writing, running, ...open } = useOpenChat();
+  const { chatId, chat, source, draft, writing, running, ...open } = useOpenChat();
   const { agent, archived, status, harness } = source;
   const { banner, notice } = useChatBanners();
   useLimitContext(chatId);
@@ -70,7 +69,7 @@ function ChangeChatParts({ change, ...frame }: ScreenFrame & { readonly change: 
       work={work}
       sent={writing.sent}
       draftId={draftId}
-      composer={archived ? null : <ChangeComposer />}
+      composer={<ChatMessageBox aside={null} />}
     >
       <ProgressTimer harness={harness} events={open.activeEvents} active={running && !open.waitsForPerson} />
       <ChangeContextCard change={change} />
@@ -86,39 +85,5 @@ function ChangeChatParts({ change, ...frame }: ScreenFrame & { readonly change: 
       <WaitingAnnouncement />
       {chat && <ScheduleLoginWatcher coworkerId={chat.coworker_id} />}
     </ChatLayout>
-  );
-}
-
-/** Only words and files: whoever changes a coworker has no AI app or mode to choose. */
-function ChangeComposer() {
-  const { text } = useI18n();
-  const open = useOpenChat();
-  const { source, history, commands, delivery, draft, writing } = open;
-  const { agent, outgoing } = source;
-  const isReadOnly = useReadOnly();
-  const send = useComposerSend(open);
-  const onItsWay = outgoing.findLast(({ pending }) => pending);
-  const { wanted } = writing;
-  const focusRequest = useMemo(() => wanted && { caret: draft.read().text.length }, [wanted, draft]);
-  const sendDisabled = !history.ready || delivery.firstDeliveryPending || commands.inFlight;
-  const composer = useMemo(
-    () => ({
-      label: text("training.composer.label", { agent }),
-      placeholder: text(isReadOnly ? "web.copy.placeholder" : "change.composer", { agent }),
-      onChange: draft.set,
-      onBlur: draft.flush,
-      onSend: send,
-      sendLabel: text("chat.composer.send"),
-      sendDisabled,
-      focusRequest,
-    }),
-    [text, agent, isReadOnly, draft, send, sendDisabled, focusRequest],
-  );
-  return (
-    <DraftComposer
-      composer={composer}
-      draft={draft}
-      sending={onItsWay ? (onItsWay.message.personText ?? onItsWay.message.text) : null}
-    />
   );
 }

@@ -7,7 +7,6 @@ import { findChat } from "../../stores/records";
 import { ScheduleLoginWatcher } from "../../tasks/start-at-login";
 import { useReadOnly } from "../../ui/read-only";
 import { AttachmentOfferProvider } from "../attachments/offer";
-import { ChatComposer } from "../composer/chat-composer";
 import { isTrainingChat } from "../delivery/titles";
 import { type ChatPlace, OpenChatProvider, useOpenChat } from "../open/open-chat";
 import { chatSessionIds } from "../open/view-source";
@@ -20,7 +19,7 @@ import { useChatBanners } from "./banners";
 import { ChatEngineChipSlot } from "./engine-chip";
 import { ChatLayout, type ScreenFrame } from "./layout";
 import { LearningRunCard } from "./learning-card";
-import { ImageRecoveryBanner } from "./model-images";
+import { ChatMessageBox } from "./message-box";
 import { ChatScheduleStrip } from "./schedule-strip";
 import { ChatTranscript } from "./transcript";
 import { useWorkingLine } from "./working-line";
@@ -70,14 +69,7 @@ function ChatParts(frame: ScreenFrame) {
       sent={writing.sent}
       draftId={draftId}
       panel={PANEL}
-      composer={
-        source.archived ? null : (
-          <>
-            <ImageRecoveryBanner />
-            <ChatComposer aside={ENGINE_CHIP} />
-          </>
-        )
-      }
+      composer={<ChatMessageBox aside={ENGINE_CHIP} />}
     >
       <AttachmentOfferProvider draftId={draftId}>
         <ThreadViewIndex chat={findChat(chatId)} turns={model.turns}>
