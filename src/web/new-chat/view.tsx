@@ -45,6 +45,9 @@ const ENGINE_REFUSALS: ReadonlySet<string> = new Set(["login_required", "no_harn
 /** The system's timers run at once when they are to wait for longer. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
+/** How often a new chat looks whether what keeps it from starting is over. */
+const LOOK_AGAIN_MS = 10_000;
+
 export function UnavailableChat() {
   const { text } = useI18n();
   const key = "newChat.unavailable.title";
@@ -281,6 +284,15 @@ function useNewestReason(engine: string, { reason, limit }: EngineEligibility, f
   useEffect(() => {
     const look = () => void refreshHarnesses(true, false, engine === "" ? undefined : { check: engine });
     if (isBlocked || refused) look();
+    if (isBlocked && resetsAt === null) {
+      // The person may be repairing the AI app, or signing in to it, elsewhere.
+      const timer = setInterval(look, LOOK_AGAIN_MS);
+      window.addEventListener("focus", look);
+      return () => {
+        clearInterval(timer);
+        window.removeEventListener("focus", look);
+      };
+    }
     const left = resetsAt === null ? 0 : resetsAt - Date.now();
     if (left <= 0 || left > LONGEST_TIMER_MS) return;
     const timer = setTimeout(look, left);
