@@ -1,4 +1,4 @@
-import type { Chat } from "@mivo/shared/records/chat";
+import { firstMessageFate } from "@mivo/shared/records/first-message";
 import { type ReactNode, Suspense, useMemo } from "react";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useI18n } from "../../i18n/use-i18n";
@@ -22,12 +22,6 @@ const BrainstormCall = lazyComponent(async () => (await import("./call/call")).B
 
 /** Nearly every message has arrived by then. */
 const SLOW_SENDING_MS = 5000;
-
-const HOLDS_FIRST: ReadonlySet<Chat["first_delivery_state"]> = new Set([
-  "quota",
-  "limits",
-  "claude_update_required",
-]);
 
 interface ChatComposerProps {
   /**
@@ -73,10 +67,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       );
   const { wanted } = writing;
   // The Runtime takes no other message before the first one, which may wait for an AI app's quota.
-  const isFirstHeld =
-    status?.state === "done" &&
-    Boolean(chat?.pending_first_message) &&
-    HOLDS_FIRST.has(chat?.first_delivery_state);
+  const isFirstHeld = status?.state === "done" && chat !== null && firstMessageFate(chat) === "held";
   const call = useChatCall(open);
   const onCall = isDisabled || isFirstHeld || isPlain ? null : call.start;
   const isHeld = commands.inFlight;

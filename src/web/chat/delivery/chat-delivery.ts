@@ -1,4 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
+import { firstMessageFate } from "@mivo/shared/records/first-message";
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
@@ -99,7 +100,8 @@ export function useChatDelivery(
     archived,
   );
   const starting = resuming || (first.starting && !firstFailure);
-  const firstDeliveryPending = starting && !resuming && chat?.first_delivery_state === undefined;
+  const firstDeliveryPending =
+    starting && !resuming && chat !== null && firstMessageFate(chat) === "starting";
   const isAntigravity = starting && harness === "antigravity" && !first.reserved;
   const byRestart = state === "failed" && stoppedByRestart(events);
   const descriptor = workingStatusOverride(

@@ -1,4 +1,5 @@
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { refreshHarnesses } from "../../../engines/apps/harness-refresher";
 import { accountStore } from "../../../stores/account";
 import { hasCurrentAppApi } from "../../../stores/connection";
 import { currentRuntime } from "../../../stores/current-runtime";
@@ -21,9 +22,9 @@ export async function autoContinueCheck(chatId: string): Promise<AutoContinueOut
   const account = accountStore.getSnapshot().account;
   const session = activeSessionOf(chatId);
   const harness = getSessionStatus(session)?.harness;
-  // The list of AI apps says so first, which saves all other messages the question.
-  const isRemoved = getHarnesses().some(({ id, added }) => id === harness && added === false);
-  if (!hasCurrentAppApi() || !client || !account || !isRemoved) return "current";
+  // The list of AI apps says so first, which saves nearly all messages the question.
+  const isThere = getHarnesses().some(({ id, added }) => id === harness && added !== false);
+  if (!hasCurrentAppApi() || !client || !account || isThere) return "current";
 
   const status = await readSessionStatus(client, session);
   if (currentRuntime() !== client || accountStore.getSnapshot().account !== account) return "blocked";
@@ -37,6 +38,7 @@ async function moveOn(
   session_id: string,
   status: SessionStatus,
 ): Promise<AutoContinueOutcome> {
+  if (getHarnesses().length === 0) await refreshHarnesses();
   const candidates = getHarnesses()
     .filter(({ added, routing_reason }) => added && routing_reason === "eligible")
     .map(({ id }) => id)

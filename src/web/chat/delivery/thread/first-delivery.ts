@@ -1,4 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
+import { firstMessageFate } from "@mivo/shared/records/first-message";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
@@ -64,7 +65,7 @@ export const waitForFirstDelivery = (chatId: string): Promise<void> =>
   waitUntil({
     decide() {
       const chat = findChat(chatId)?.value;
-      return chat?.pending_first_message && chat.first_delivery_state === undefined ? undefined : null;
+      return chat && firstMessageFate(chat) === "starting" ? undefined : null;
     },
     sources: [subscribeChats],
     otherwise: null,
