@@ -1,4 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
+import { tellSameLimits } from "@mivo/shared/records/limits-told";
 import {
   createMessage,
   findMessage,
@@ -34,7 +35,7 @@ export function pendingLimitChange({
   if (!context) return null;
   const { current, delivered, submission } = context;
   if (delivered === current || submission?.text === current) return null;
-  return { signature: current, changed: delivered !== null };
+  return { signature: current, changed: delivered !== null && !tellSameLimits(delivered, current) };
 }
 
 /** The message to send again. If the limits that went with it have changed since, that is a new one. */

@@ -150,11 +150,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
       const event = userMessages(0).find(({ payload }) => payload.source === "send");
       // The chat began without a message, or an earlier version put a later one in its place.
       if (event && event === opening) return firstUserMessage(0);
-      return {
-        id: 0,
-        ...first,
-        ...(event && isLimitContextMessage(event.payload.text) && { limitsChanged: true }),
-      };
+      return { id: 0, ...first };
     }
     const entry = entryOfTurn.get(turn);
     return entry ? outgoingUserMessage(entry) : firstUserMessage(turn);

@@ -403,6 +403,27 @@ describe("what did not change", () => {
   });
 });
 
+it("does not call a message unanswered for what failed before it, when another AI app took the chat over", () => {
+  const first = eventsOf([said("Go", 1), text("One"), done]);
+  const second = eventsOf([
+    ["error", { message: "Broken", phase: "start" }],
+    said("More", 2),
+    text("Two"),
+    done,
+  ]);
+  const { turns } = buildTranscript({
+    ...inputOf(second, { firstMessage: "Go" }),
+    segments: [
+      { sessionId: SESSION, harness: "codex", events: inputOf(first).events },
+      { sessionId: OTHER_SESSION, harness: "claude", events: inputOf(second).events },
+    ],
+  });
+  expect(turns.map(({ user, items }) => [user?.text, ...items.map(({ type }) => type)])).toEqual([
+    ["Go", "text"],
+    ["More", "text"],
+  ]);
+});
+
 it("joins the sessions of a chat, with each message in the session that knows it", () => {
   const progress = {
     contract_version: 1,
