@@ -51,7 +51,7 @@ interface ConnectorsForStart {
   readonly usesComputer: boolean;
   readonly app: EngineId;
   /** The names of those that the AI app has by its own settings. */
-  readonly addedByApp: readonly string[];
+  readonly addedByApp: Promise<readonly string[]>;
 }
 
 /** What a session is about to start its AI app for. */
@@ -179,7 +179,7 @@ export function createChatConnectors(
   return {
     async forStart(place: StartPlace): Promise<ConnectorsForStart> {
       const { chat, app, cwd } = place;
-      const addedByApp = chat ? await ownConnectors(environment, app, cwd) : [];
+      const addedByApp = chat ? ownConnectors(environment, app, cwd).catch(() => []) : Promise.resolve([]);
       const wanted = chat ? wantedBy(chat) : [];
       if (wanted.length > 0) await secretsOpen(directory);
       const servers: ConnectorServer[] = [];
@@ -199,8 +199,9 @@ export function createChatConnectors(
     started(
       session: string,
       chat: ChatPlace | null,
-      { wanted, leftOut, usesComputer, app, addedByApp }: ConnectorsForStart,
+      { wanted, leftOut, usesComputer, app }: ConnectorsForStart,
       refusals: ReadonlyMap<string, ConnectorLeftOut["reason"]>,
+      addedByApp: readonly string[],
     ): void {
       const versions = versionsFor(wanted, usesComputer);
       if (!chat || (versions.length + addedByApp.length === 0 && !records.get(COLLECTION, session))) return;

@@ -219,7 +219,9 @@ it("brings in connectors of the AI apps without showing their keys", async () =>
   // Claude Code uses them in every chat.
   const { session_id } = await say("hello");
   const added_by_ai_app = ["greeter", "site"];
-  expect(await call("status", { session_id })).toMatchObject({ connector_report: { added_by_ai_app } });
+  await vi.waitFor(async () =>
+    expect(await call("status", { session_id })).toMatchObject({ connector_report: { added_by_ai_app } }),
+  );
 
   const ids = [...found.map(({ id }) => id), "0".repeat(64)];
   const bring = async () => {

@@ -53,6 +53,8 @@ export function createConnectors(
   returnAddress: () => string,
   turnedComputerOn: () => void,
 ): Connectors {
+  /** In which the AI apps work as they do without Mivo. */
+  const persons = { ...environment, CODEX_HOME: environment.MIVO_PERSONAL_CODEX_HOME };
   const saved = createSavedConnectors(context);
   const places = createPlaces(context);
   const packages = createPackages(context.directory, environment);
@@ -111,7 +113,7 @@ export function createConnectors(
 
   async function bringIn(owner: RecordOwner, ids: readonly string[]): Promise<ConnectorImportResult> {
     await secretsOpen(context.directory);
-    const servers = new Map((await findConnectors(environment)).map((server) => [server.found.id, server]));
+    const servers = new Map((await findConnectors(persons)).map((server) => [server.found.id, server]));
     const there = saved.list(owner, { limit: Number.MAX_SAFE_INTEGER });
     const results = ids.map((id): ConnectorImportResult["results"][number] => {
       const server = servers.get(id);
@@ -159,7 +161,7 @@ export function createConnectors(
       case "status":
         return { account_version, ...(request.id ? statusOf(find(owner, request.id)) : {}) };
       case "found":
-        return { found: (await findConnectors(environment)).map(({ found }) => found) };
+        return { found: (await findConnectors(persons)).map(({ found }) => found) };
       case "import":
         return bringIn(owner, request.ids);
       case "add":

@@ -99,7 +99,7 @@ it("signs in to a connector's service, and renews the sign-in", async () => {
         waits() {},
       };
       const forStart = await connectors.forStart(place);
-      connectors.started("s", chat, forStart, new Map());
+      connectors.started("s", chat, forStart, new Map(), []);
       return forStart;
     };
     const first = await start();

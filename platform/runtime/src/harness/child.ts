@@ -113,14 +113,21 @@ export async function runToEnd(
     env,
     cwd,
     timeoutMs,
-  }: { readonly env: Record<string, string>; readonly cwd: string; readonly timeoutMs: number },
+    maxOutput = KEPT_ERROR_OUTPUT,
+  }: {
+    readonly env: Record<string, string>;
+    readonly cwd: string;
+    readonly timeoutMs: number;
+    /** So many characters of what it says are kept. */
+    readonly maxOutput?: number;
+  },
 ): Promise<ProgramEnd | null> {
   const child = startChild(command, args, { cwd, env });
   yieldToOthers(child);
   child.process.stdin.end();
   let output = "";
   child.process.stdout.on("data", (chunk: Buffer) => {
-    output = (output + chunk).slice(0, KEPT_ERROR_OUTPUT);
+    output = (output + chunk).slice(0, maxOutput);
   });
   const closed = new Promise<void>((resolve) => child.process.once("close", () => resolve()));
   let late = false;

@@ -145,7 +145,12 @@ export function createAgentProcess(
       if (agent === opened) agent = null;
     };
     const refusals = new Map<string, ConnectorLeftOut["reason"]>();
-    const started = () => connectors.started(id, chat, forStart, refusals);
+    let addedByApp: readonly string[] = [];
+    const started = () => connectors.started(id, chat, forStart, refusals, addedByApp);
+    /** Until the app is there, nobody needs to hear more of its connectors. */
+    const tellMore = () => {
+      if (agent !== null && agent === opened) record([], started);
+    };
     const missed = ({ name, reason }: MissedServer) => {
       const connector = forStart.servers.find((server) => server.name === name);
       if (!connector)
@@ -154,8 +159,12 @@ export function createAgentProcess(
           payload: { message: `The AI app could not connect to ${name}` },
         });
       refusals.set(connector.id, reason);
-      if (opened) record([], started);
+      tellMore();
     };
+    void forStart.addedByApp.then((names) => {
+      addedByApp = names;
+      if (names.length > 0) tellMore();
+    });
     opened = await harnesses.open(session.harness_id, start, { ...listener, exited, missed }, signal);
     agent = opened;
     const { conversation, startedFresh, model, isFast } = opened;
