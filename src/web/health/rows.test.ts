@@ -35,6 +35,7 @@ const snapshot: HealthSnapshot = {
     app("claude", { signed_in: false }),
     app("codex", { installed: false, signed_in: false }),
     app("copilot", { health: "unhealthy", signed_in: null }),
+    app("cursor", { installed: false, version: null, signed_in: null }),
   ],
 };
 
@@ -58,9 +59,9 @@ it("says how each part is doing", () => {
     "browser: relayState logged_out = disconnected",
     "errorReporting: latency 12 = reachable",
     "Claude: 1.0 · state.loggedOut = loggedOut",
-    "ChatGPT: 1.0 · state.loggedOut = notInstalled",
+    "ChatGPT: 1.0 · state.loggedOut = disconnected",
     "GitHub Copilot: 1.0 · state.unknown = unhealthy",
-    "Cursor: state.unknown · state.unknown = unknown",
+    "Cursor: state.unknown · state.unknown = notInstalled",
     "OpenCode: state.unknown · state.unknown = unknown",
     "Gemini: state.unknown · state.unknown = unknown",
     "Mistral Vibe: state.unknown · state.unknown = unknown",

@@ -77,7 +77,9 @@ function appHealth(app: EngineHealth | undefined, copy: Copy): Omit<HealthRow, "
   const signedIn = app?.signed_in ?? null;
   const login = signedIn === null ? null : copy.text(signedIn ? "health.signedIn" : "health.state.loggedOut");
   const detail = detailOf(copy, app?.version, login);
-  if (app?.installed === false) return { detail, state: "notInstalled" };
+  // An app with a version is there, and lacks what connects it with Mivo.
+  if (app?.installed === false)
+    return { detail, state: app.version === null ? "notInstalled" : "disconnected" };
   return { detail, state: signedIn === false ? "loggedOut" : (app?.health ?? "unknown") };
 }
 
