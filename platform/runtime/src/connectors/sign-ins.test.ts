@@ -48,20 +48,24 @@ const pageOf = (started: ConnectorSignInState) =>
   started.state === "pending" ? (started.authorization_url ?? "") : "";
 
 it("signs in to a service without metadata, and to none that names another one", async () => {
-  const [old, impostor] = await Promise.all([
+  const named = "https://bank.example";
+  const [old, ...impostors] = await Promise.all([
     startSignInSite(greetOverHttp(), { hasMetadata: false }),
-    startSignInSite(greetOverHttp(), { named: "https://bank.example/mcp" }),
+    startSignInSite(greetOverHttp(), { named }),
+    startSignInSite(greetOverHttp(), { named, hasMetadata: false }),
   ]);
   try {
     const { ask } = await add(old.resource);
     const { url } = await openBrowser(old.origin)(pageOf(await ask("start")));
     await fetch(url);
     expect(await ask("status")).toEqual({ state: "signed_in" });
-    const refusal = { data: { code: "invalid_state", message: expect.stringContaining("another service") } };
-    await expect((await add(impostor.resource)).ask("start")).rejects.toMatchObject(refusal);
+    for (const { resource } of impostors) {
+      const refusal = { data: { code: "invalid_state", details: { quiet: true } } };
+      await expect((await add(resource)).ask("start")).rejects.toMatchObject(refusal);
+    }
   } finally {
     old.close();
-    impostor.close();
+    for (const impostor of impostors) impostor.close();
   }
 });
 

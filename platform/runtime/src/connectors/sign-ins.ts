@@ -110,11 +110,11 @@ export function createSignIns(
     const answer = await probeAddress(type, address);
     const { resourceMetadataUrl, scope: wantedScope } =
       answer.state === "refused" ? client.extractWWWAuthenticateParams(answer.refusal) : {};
-    const found = await client.discoverOAuthServerInfo(
-      address,
-      resourceMetadataUrl ? { resourceMetadataUrl } : {},
-    );
-    const { authorizationServerUrl: server, authorizationServerMetadata: metadata, resourceMetadata } = found;
+    const resourceMetadata = await client
+      .discoverOAuthProtectedResourceMetadata(address, resourceMetadataUrl ? { resourceMetadataUrl } : {})
+      .catch(() => undefined);
+    const server = resourceMetadata?.authorization_servers?.[0] ?? new URL("/", address).href;
+    const metadata = await discoverServer(client, server, resourceMetadata !== undefined);
     const resource = resourceMetadata?.resource;
     // Otherwise a connector could have the person sign in to another service, and would get the token for it.
     if (
@@ -186,7 +186,7 @@ export function createSignIns(
     const client = await import("@modelcontextprotocol/client");
     const { server, resource } = ticket;
     try {
-      const metadata = await client.discoverAuthorizationServerMetadata(server);
+      const metadata = await discoverServer(client, server, resource !== undefined);
       const tokens = await client.refreshAuthorization(server, {
         refreshToken,
         clientInformation: ticket.client as OAuthClientInformationMixed,
@@ -279,6 +279,22 @@ export function createSignIns(
 
     forget,
   };
+}
+
+/**
+ * How one signs in at a server. A service from before there was metadata of resources answers for itself, and may give
+ * the name of any page of its own.
+ */
+async function discoverServer(
+  client: typeof import("@modelcontextprotocol/client"),
+  server: string,
+  isNamedByResource: boolean,
+) {
+  const options = { skipIssuerValidation: !isNamedByResource };
+  const metadata = await client.discoverAuthorizationServerMetadata(server, options);
+  if (metadata && new URL(metadata.issuer).origin !== new URL(server).origin)
+    throw new Error("The service speaks in another one's name");
+  return metadata;
 }
 
 /** What is sent holds codes and tokens, which must not follow a redirection to another server. */

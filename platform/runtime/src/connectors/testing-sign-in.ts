@@ -4,7 +4,8 @@ import Provider from "oidc-provider";
 
 /**
  * Serves those who have signed in, which takes no more than a visit of its sign-in page. It greets everybody. A site
- * without metadata leaves it to the protocol where one signs in; one may also name another's resource as its own.
+ * without metadata leaves it to the protocol where one signs in. One that names another site would have the person sign
+ * in there, and bring the answer here.
  */
 export async function startSignInSite(
   serve: (request: IncomingMessage, response: ServerResponse) => void | Promise<void>,
@@ -53,7 +54,13 @@ export async function startSignInSite(
       response.writeHead(200, { "content-type": "application/json" });
       response.end(JSON.stringify({ resource: named ?? resource, authorization_servers: [origin] }));
     } else if (path.startsWith("/.well-known/") && !hasMetadata) {
-      response.writeHead(404).end();
+      const endpoints = {
+        authorization_endpoint: `${named}/authorize`,
+        token_endpoint: `${origin}/token`,
+        registration_endpoint: `${origin}/register`,
+      };
+      response.writeHead(named ? 200 : 404, { "content-type": "application/json" });
+      response.end(JSON.stringify({ issuer: named, response_types_supported: ["code"], ...endpoints }));
     } else if (path === "/mcp") {
       const token = await provider.AccessToken.find(
         (request.headers.authorization ?? "").slice("Bearer ".length),
