@@ -55,6 +55,7 @@ export function createTranscriptBuilder(): TranscriptBuilder {
       const own = (builders[index] as SessionBuilder).build(
         {
           ...(index === 0 ? input : withoutFirstMessage(input)),
+          ...(readings[index - 1]?.turns.at(-1)?.completed && { followsAnswer: true }),
           ...(index < lastIndex && {
             pending: [],
             streamed: null,

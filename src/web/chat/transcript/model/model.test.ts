@@ -403,25 +403,27 @@ describe("what did not change", () => {
   });
 });
 
-it("does not call a message unanswered for what failed before it, when another AI app took the chat over", () => {
-  const first = eventsOf([said("Go", 1), text("One"), done]);
-  const second = eventsOf([
-    ["error", { message: "Broken", phase: "start" }],
-    said("More", 2),
-    text("Two"),
-    done,
-  ]);
-  const { turns } = buildTranscript({
-    ...inputOf(second, { firstMessage: "Go" }),
-    segments: [
-      { sessionId: SESSION, harness: "codex", events: inputOf(first).events },
-      { sessionId: OTHER_SESSION, harness: "claude", events: inputOf(second).events },
+it.each([
+  ["an answered message", [said("Go", 1), text("One"), done], [], [["Go", "text"], [undefined]]],
+  [
+    "a later message",
+    [said("Go", 1), text("One"), done],
+    [said("More", 2), text("Two")],
+    [
+      ["Go", "text"],
+      ["More", "text"],
     ],
-  });
-  expect(turns.map(({ user, items }) => [user?.text, ...items.map(({ type }) => type)])).toEqual([
-    ["Go", "text"],
-    ["More", "text"],
-  ]);
+  ],
+  ["a message that still waits", [said("Go", 1)], [], [["Go"], [undefined, "ending"]]],
+])("tells %s from one that an AI app left unanswered which took the chat over", (_, before, after, shown) => {
+  const first = inputOf(eventsOf(before), { firstMessage: "Go" });
+  const { events } = inputOf(eventsOf([["error", { message: "Broken" }], ...after]));
+  const segments = [
+    { sessionId: SESSION, harness: "codex", events: first.events },
+    { sessionId: OTHER_SESSION, harness: "claude", events },
+  ];
+  const { turns } = buildTranscript({ ...first, events, segments });
+  expect(turns.map(({ user, items }) => [user?.text, ...items.map(({ type }) => type)])).toEqual(shown);
 });
 
 it("joins the sessions of a chat, with each message in the session that knows it", () => {

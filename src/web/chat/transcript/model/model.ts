@@ -355,6 +355,8 @@ export interface TranscriptInput {
   readonly olderHistory?: { readonly pending: boolean; readonly throughSeq?: number };
   /** Also show what the coworker wrote in answer to another session. */
   readonly showCoworkerReplies?: boolean;
+  /** The session took the chat over when every message in it was answered. */
+  readonly followsAnswer?: boolean;
   readonly historyEvents?: readonly HistoryPosition[];
   /** Knows the refusals that quote one of the chat's limits. */
   readonly limitKind?: (refusal: string, kind: ToolKind) => ToolKind | null;
