@@ -285,8 +285,8 @@ function useNewestReason(engine: string, { reason, limit }: EngineEligibility, f
     const look = () => void refreshHarnesses(true, false, engine === "" ? undefined : { check: engine });
     if (isBlocked || refused) look();
     if (isBlocked && resetsAt === null) {
-      // The person may be repairing the AI app, or signing in to it, elsewhere.
-      const timer = setInterval(look, LOOK_AGAIN_MS);
+      // The person may be repairing the AI app, or signing in to it, elsewhere. To ask all of them takes longer.
+      const timer = engine === "" ? undefined : setInterval(look, LOOK_AGAIN_MS);
       window.addEventListener("focus", look);
       return () => {
         clearInterval(timer);

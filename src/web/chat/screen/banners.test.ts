@@ -1,11 +1,17 @@
+import type { MivoBridge } from "@mivo/shared/bridge/members";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { setBridgeSource } from "../../device/bridge";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { chooseBannerAndNotice } from "./banners";
+
+beforeAll(() => setBridgeSource({ features: {} } as MivoBridge));
+afterAll(() => setBridgeSource(null));
 
 const REFUSED: RuntimeErrorData = { code: "harness_error", message: "" };
 const UNREACHABLE: RuntimeErrorData = { code: "runtime_unreachable", message: "" };
 const POLICY: RuntimeErrorData = { code: "forbidden", message: "", details: { reason: "scratch_workspace" } };
+const SIGNED_OUT: RuntimeErrorData = { code: "login_required", message: "", details: { harness: "claude" } };
 const HISTORY: BannerSpec = { tone: "error", title: "history", icon: "triangle-alert" };
 const ENGINE: BannerSpec = { tone: "error", title: "engine", icon: "triangle-alert" };
 const CONFLICT: BannerSpec = { tone: "neutral", title: "two versions", icon: "triangle-alert" };
@@ -60,6 +66,13 @@ it.each([
     null,
     "harness_error",
     true,
+  ],
+  [
+    "a sign-in in place of another try",
+    { failure: SIGNED_OUT, againAfter: () => again },
+    null,
+    "engines.signedOut.title",
+    false,
   ],
   [
     "only that the relay is busy",
