@@ -1,76 +1,10 @@
-import { readFile } from "node:fs/promises";
-import { homedir, tmpdir } from "node:os";
-import { join } from "node:path";
 import { credentialOption } from "@mivo/shared/connectors/command-line";
 import type { ConnectorDefinition, ConnectorTransport, FoundConnector } from "@mivo/shared/connectors/store";
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
-import { z } from "zod";
 import { digestOf } from "../digest";
-import { runToEnd } from "../harness/child";
-import { appEnvironment, type Environment, findCommand } from "../harness/environment";
-import { referenceTo, separateArguments, separateSecrets } from "./definition";
-
-const TextsSchema = z.record(z.string(), z.string()).optional();
-
-/** A server in an AI app's settings. The apps agree on most names. */
-const ServerSchema = z.looseObject({
-  type: z.string().optional(),
-  command: z.union([z.string(), z.array(z.string()).nonempty()]).optional(),
-  args: z.array(z.string()).optional(),
-  env: TextsSchema,
-  environment: TextsSchema,
-  url: z.string().optional(),
-  serverUrl: z.string().optional(),
-  headers: TextsSchema,
-  enabled: z.boolean().optional(),
-  disabled: z.boolean().optional(),
-});
-type Server = z.infer<typeof ServerSchema>;
-
-const ServersSchema = z.record(z.string(), z.unknown()).catch({});
-const SettingsSchema = z.looseObject({
-  mcpServers: ServersSchema,
-  mcp: ServersSchema,
-  projects: z.record(z.string(), z.looseObject({ mcpServers: ServersSchema })).catch({}),
-});
-
-const CODEX_TIMEOUT_MS = 15_000;
-const CODEX_MAX_OUTPUT = 1_000_000;
-
-const Texts = z.record(z.string(), z.string()).nullish();
-
-/** A server as Codex tells of it. Some values are to come from variables. */
-const CodexServerSchema = z.object({
-  name: z.string(),
-  enabled: z.boolean(),
-  transport: z.discriminatedUnion("type", [
-    z.object({
-      type: z.literal("stdio"),
-      command: z.string(),
-      args: z.array(z.string()),
-      env: Texts,
-      env_vars: z.array(z.string()).catch([]),
-      cwd: z.string().nullish(),
-    }),
-    z.object({
-      type: z.literal("streamable_http"),
-      url: z.string(),
-      bearer_token_env_var: z.string().nullish(),
-      http_headers: Texts,
-      env_http_headers: Texts,
-    }),
-  ]),
-  tool_timeout_sec: z.number().nullish(),
-});
-
-/** Where the apps that write their settings as JSON keep them, from the person's folder on. */
-const SETTINGS_FILES: Readonly<Partial<Record<EngineId, string>>> = {
-  claude: ".claude.json",
-  copilot: ".copilot/mcp-config.json",
-  cursor: ".cursor/mcp.json",
-  opencode: ".config/opencode/opencode.json",
-  antigravity: ".gemini/antigravity/mcp_config.json",
-};
+import type { Environment } from "../harness/environment";
+import { readAppSettings, type Server, ServerSchema } from "./app-settings";
+import { separateArguments, separateSecrets } from "./definition";
 
 /** A connector of another app. */
 export interface FoundServer {
@@ -85,13 +19,8 @@ export async function findConnectors(
   apps: readonly EngineId[] = ENGINE_IDS,
 ): Promise<readonly FoundServer[]> {
   const found = new Map<string, FoundServer>();
-  const files = apps.flatMap((app) => {
-    const file = SETTINGS_FILES[app];
-    if (file === undefined) return app === "codex" ? [[app, askCodex] as const] : [];
-    return [[app, ({ HOME = homedir() }: Environment) => readSettings(join(HOME, file))] as const];
-  });
-  const settings = await Promise.all(files.map(([, read]) => read(environment)));
-  for (const [index, [app]] of files.entries()) {
+  const settings = await Promise.all(apps.map((app) => readAppSettings(app, environment)));
+  for (const [index, app] of apps.entries()) {
     const { mcpServers = {}, mcp = {}, projects = {} } = settings[index] ?? {};
     const places = [
       { source: { app }, servers: { ...mcpServers, ...mcp } },
@@ -132,62 +61,6 @@ export async function ownConnectors(
   );
 }
 
-type Settings = z.infer<typeof SettingsSchema>;
-
-/** Codex has its settings in a form of its own, and tells them when it is asked. */
-async function askCodex(environment: Environment): Promise<Settings | null> {
-  const command = findCommand("codex", environment);
-  if (command === null) return null;
-  const end = await runToEnd(command, ["mcp", "list", "--json"], {
-    env: appEnvironment(environment),
-    cwd: tmpdir(),
-    timeoutMs: CODEX_TIMEOUT_MS,
-    maxOutput: CODEX_MAX_OUTPUT,
-  });
-  if (end?.code !== 0) return null;
-  try {
-    const servers = z.array(z.unknown()).parse(JSON.parse(end.output));
-    const known = servers.flatMap((server) => CodexServerSchema.safeParse(server).data ?? []);
-    const mcpServers = Object.fromEntries(known.map((server) => [server.name, readCodexServer(server)]));
-    return SettingsSchema.parse({ mcpServers });
-  } catch {
-    return null;
-  }
-}
-
-function readCodexServer({
-  enabled,
-  transport,
-  tool_timeout_sec: timeout,
-}: z.infer<typeof CodexServerSchema>): Server {
-  const more = { enabled, ...(timeout && { timeout }) };
-  if (transport.type === "stdio") {
-    const { command, args, env, env_vars, cwd } = transport;
-    const passed = Object.fromEntries(env_vars.map((name) => [name, referenceTo(name)]));
-    return { ...more, command, args, env: { ...passed, ...env }, ...(cwd && { cwd }) };
-  }
-  const { url, bearer_token_env_var: token, http_headers, env_http_headers } = transport;
-  const named = Object.entries(env_http_headers ?? {}).map(([name, variable]) => [
-    name,
-    referenceTo(variable),
-  ]);
-  const headers = {
-    ...http_headers,
-    ...Object.fromEntries(named),
-    ...(token && { Authorization: `Bearer ${referenceTo(token)}` }),
-  };
-  return { ...more, url, ...(Object.keys(headers).length > 0 && { headers }) };
-}
-
-async function readSettings(file: string): Promise<Settings | null> {
-  try {
-    return SettingsSchema.parse(JSON.parse(await readFile(file, "utf8")));
-  } catch {
-    // The app is not there, or its settings are its own affair.
-    return null;
-  }
-}
-
 function readServer(
   name: string,
   server: Server,
@@ -220,13 +93,16 @@ function readTransport(server: Server): ConnectorTransport | null {
   const url = server.url ?? server.serverUrl;
   if (server.command !== undefined) {
     const [command = "", ...first] = [server.command].flat();
-    const env = server.env ?? server.environment;
-    return { type: "stdio", command, args: [...first, ...(server.args ?? [])], ...(env ? { env } : {}) };
+    const env = given(server.env ?? server.environment);
+    return { type: "stdio", command, args: [...first, ...(server.args ?? [])], ...(env && { env }) };
   }
   if (url === undefined || !/^https?:/.test(url) || !URL.canParse(url)) return null;
-  const type = server.type === "sse" ? "sse" : "http";
-  return { type, url, ...(server.headers ? { headers: server.headers } : {}) };
+  const headers = given(server.headers);
+  return { type: server.type === "sse" ? "sse" : "http", url, ...(headers && { headers }) };
 }
+
+/** Some apps write down that there are none. */
+const given = (texts: Server["env"]) => (texts && Object.keys(texts).length > 0 ? texts : null);
 
 /** Leaves out the keys among a command's arguments, which the person can then add, and tells where they stood. */
 function withoutCommandKeys(definition: ConnectorDefinition): {
