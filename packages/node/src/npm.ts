@@ -5,11 +5,12 @@ import { delimiter, dirname, join } from "node:path";
 export function npm(
   { PATH = "" }: Readonly<Record<string, string | undefined>>,
   args: readonly string[],
+  tool: "npm" | "npx" = "npm",
 ): readonly [command: string, args: readonly string[]] {
   const folders = [dirname(process.execPath), ...PATH.split(delimiter)];
   const script = folders
     .flatMap((folder) => [join(folder, "..", "lib"), folder])
-    .map((folder) => join(folder, "node_modules", "npm", "bin", "npm-cli.js"))
+    .map((folder) => join(folder, "node_modules", "npm", "bin", `${tool}-cli.js`))
     .find((path) => existsSync(path));
-  return script === undefined ? ["npm", args] : [process.execPath, [script, ...args]];
+  return script === undefined ? [tool, args] : [process.execPath, [script, ...args]];
 }

@@ -13,13 +13,14 @@ import { COMPUTER_SERVER, RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import type { ConnectorServer } from "../harness/agent";
-import { type Environment, findCommand } from "../harness/environment";
+import type { Environment } from "../harness/environment";
 import { secretsOpen } from "../secrets/secret-files";
 import { fillIn, fillInArgument, keyNames } from "./definition";
 import { ownConnectors } from "./found-connectors";
-import type { Packages, Program } from "./packages";
+import type { Packages } from "./packages";
 import { COMPUTER_USE_ID, type Places } from "./places";
 import { probeAddress } from "./probe-address";
+import { type Program, startOf } from "./programs";
 import type { SavedConnector, SavedConnectors } from "./saved-connectors";
 import type { SignIns } from "./sign-ins";
 
@@ -153,11 +154,11 @@ export function createChatConnectors(
     if (transport.type === "stdio") {
       const program = await programOf(connector, place);
       if ("reason" in program) return program;
-      const command = findCommand(program.command, environment);
-      if (command === null) return { reason: "could_not_connect" };
       // Other programs can read a command's arguments: only a key that the command takes no other way goes there.
       const args = program.args.map((arg) => fillInArgument(arg, keys));
-      return { type: "stdio", command, args, env: { ...keys, ...fill(transport.env) } };
+      const start = startOf({ ...program, args }, environment);
+      if (start === null) return { reason: "could_not_connect" };
+      return { type: "stdio", ...start, env: { ...start.env, ...keys, ...fill(transport.env) } };
     }
     if (transport.private_address && address === null) return { reason: "missing_key" };
     const { type } = transport;

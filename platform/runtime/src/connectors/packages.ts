@@ -1,20 +1,16 @@
 import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { delimiter, dirname, join } from "node:path";
+import { join } from "node:path";
 import { npm } from "@mivo/node/npm";
 import type { RegistryPackageSelection } from "@mivo/shared/connectors/registry";
 import type { RegistrySetupStatus, SetupFailure, SetupFailureCause } from "@mivo/shared/connectors/setup";
 import { z } from "zod";
 import { type Child, startChild } from "../harness/child";
 import { appEnvironment, type Environment, findCommand } from "../harness/environment";
+import { type Program, pathWithNode } from "./programs";
 import { ownUv } from "./uv";
 
 const MAX_INSTALL_MS = 10 * 60_000;
-
-export interface Program {
-  readonly command: string;
-  readonly args: readonly string[];
-}
 
 /** Packages that run as connectors on this computer, each version in a folder of its own. */
 export interface Packages {
@@ -115,8 +111,7 @@ export function createPackages(directory: string, environment: Environment): Pac
     await mkdir(folder, { recursive: true, mode: 0o700 });
     stop.signal.throwIfAborted();
     const env = appEnvironment({ ...environment, ...installer.env?.(folder) });
-    // A package may come with a script for Node.js.
-    const PATH = [env.PATH, dirname(process.execPath)].join(delimiter);
+    const PATH = pathWithNode(environment);
     const child = startChild(command, args, { cwd: folder, env: { ...env, PATH } });
     child.process.stdout.resume();
     const timer = setTimeout(() => void child.kill(), MAX_INSTALL_MS);
