@@ -1,5 +1,5 @@
 import type { ModelInfo } from "@mivo/shared/runtime/protocol/harness";
-import { type ReactNode, useId } from "react";
+import type { ReactNode } from "react";
 import { featureOff } from "../device/bridge";
 import type { I18n } from "../i18n/use-i18n";
 import { useI18n } from "../i18n/use-i18n";
@@ -80,7 +80,6 @@ export function engineRows(
 export function EngineMenu(props: EngineMenuProps) {
   const { engines, sessionId, disabled, onChoose, onChosen, children, ...choice } = props;
   const { text } = useI18n();
-  const headings = useId();
   const groups = engines.flatMap((group) => {
     const rows = engineRows(group, choice, text);
     return rows ? [{ group, rows }] : [];
@@ -105,7 +104,7 @@ export function EngineMenu(props: EngineMenuProps) {
       <div key={id} role="presentation">
         {index > 0 && <MenuSeparator />}
         <p
-          id={`${headings}-${id}`}
+          aria-hidden="true"
           className="flex items-center gap-space-8 px-space-8 py-space-6 font-semibold text-small"
         >
           <EngineIcon engine={id} size={16} />

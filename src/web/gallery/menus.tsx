@@ -99,7 +99,11 @@ export function MenuSpecimens() {
         />
       </Specimens>
       <Specimens name="Options">
-        <div className="w-aside rounded-lg border border-subtle bg-surface p-space-4">
+        <div
+          role="menubar"
+          aria-label={text("engines.field.model")}
+          className="w-aside rounded-lg border border-subtle bg-surface p-space-4"
+        >
           <MenuOption
             track="engines.field.model"
             label={text("engines.field.automatic")}

@@ -16,9 +16,11 @@ interface AvatarProps {
   readonly picture?: string | null;
 }
 
+/** Decoration: whoever is meant is named beside it. */
 export function Avatar({ initial, size = "md", picture = null }: AvatarProps) {
   return (
     <span
+      aria-hidden="true"
       className={`inline-flex shrink-0 select-none items-center justify-center overflow-hidden rounded-full bg-raised text-primary ${SIZES[size]}`}
     >
       {picture === null ? initial : <img src={picture} alt="" className="size-full object-cover" />}

@@ -40,6 +40,8 @@ interface BaseButtonProps extends ButtonCore {
   readonly busy?: boolean;
   readonly haspopup?: "menu" | "dialog" | "listbox" | "tree" | "grid";
   readonly keyShortcuts?: string;
+  /** For a second way by pointer to what the keyboard does elsewhere. */
+  readonly ariaHidden?: boolean;
   readonly selected?: boolean;
   readonly pressed?: boolean;
   readonly checked?: boolean;
@@ -80,6 +82,7 @@ export function BaseButton(props: BaseButtonProps) {
       aria-controls={props.controls}
       aria-haspopup={props.haspopup}
       aria-keyshortcuts={props.keyShortcuts}
+      aria-hidden={props.ariaHidden}
       aria-selected={props.selected}
       aria-pressed={props.pressed}
       aria-checked={props.checked}

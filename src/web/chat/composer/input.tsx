@@ -31,10 +31,7 @@ type FieldProps = ComponentProps<"textarea">;
 
 /** What a list of suggestions adds to the text field. */
 interface ComposerFieldProps
-  extends Pick<
-    FieldProps,
-    "aria-controls" | "aria-activedescendant" | "aria-expanded" | "aria-autocomplete"
-  > {
+  extends Pick<FieldProps, "aria-controls" | "aria-activedescendant" | "aria-autocomplete"> {
   readonly ref?: (field: HTMLTextAreaElement | null) => void;
   /** Comes before the message box looks at the key; a key that it prevents is taken. */
   readonly onKeyDown?: FieldProps["onKeyDown"];

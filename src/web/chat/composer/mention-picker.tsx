@@ -163,7 +163,6 @@ export function MentionPicker({ mentions, memberIds, lead, onChange, ...composer
             setDismissed(false);
           },
           "aria-autocomplete": "list",
-          "aria-expanded": query !== null,
           "aria-controls": query ? listId : undefined,
           "aria-activedescendant": query && active ? optionId(active) : undefined,
         }}

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { useI18n } from "../../i18n/use-i18n";
 import { MarkdownPre } from "./code-block";
 import type { ElementRenderer, ElementRenderers } from "./content";
 import { MarkdownImageLink, MarkdownLink } from "./links";
@@ -39,6 +40,20 @@ export function MarkdownListItem({
   );
 }
 
+function MarkdownTaskMark({ done }: { readonly done: boolean }) {
+  const { text } = useI18n();
+  return (
+    <input
+      type="checkbox"
+      disabled
+      readOnly
+      checked={done}
+      aria-label={text(done ? "chat.markdown.taskDone" : "chat.markdown.taskOpen")}
+      className="mivo-checkbox -ms-space-24 me-space-8 align-middle"
+    />
+  );
+}
+
 /** Longer than a name or a figure. */
 const isLongText = (node: MarkupElement): boolean => nodeText(node).length > 24;
 
@@ -68,15 +83,7 @@ const ELEMENTS: ElementRenderers = {
     </ol>
   ),
   li: (node, children) => <MarkdownListItem node={node}>{children}</MarkdownListItem>,
-  input: ({ properties }) => (
-    <input
-      type="checkbox"
-      disabled
-      readOnly
-      checked={properties.checked ?? false}
-      className="mivo-checkbox -ms-space-24 me-space-8 align-middle"
-    />
-  ),
+  input: ({ properties }) => <MarkdownTaskMark done={properties.checked ?? false} />,
   a: (node, children) => (
     <MarkdownLink node={node} href={node.properties.href}>
       {children}

@@ -133,6 +133,7 @@ export function SidePanelTabs(props: SidePanelTabsProps) {
               tabIndex={isSelected ? 0 : -1}
               title={title}
               onClick={() => onSelect(id)}
+              keyShortcuts="Delete"
               onKeyDown={(event) => onKeyDown(event, index)}
               className={`flex h-control-sm min-w-0 items-center gap-space-6 rounded-md pl-space-8 text-small focus-visible:-outline-offset-2 pointer-coarse:h-control-lg ${isSelected ? "pr-space-24" : "pr-space-8 pointer-coarse:pr-space-24"}`}
             >
@@ -143,6 +144,8 @@ export function SidePanelTabs(props: SidePanelTabsProps) {
               track="panel.tab.close"
               label={text("panel.tab.close", { title })}
               availableReadOnly
+              // A list of tabs holds nothing else; the key closes them too.
+              ariaHidden
               tabIndex={-1}
               onClick={() => close(id)}
               className={`absolute right-space-4 flex size-tab-close items-center justify-center rounded-sm bg-raised enabled:hover:bg-sidebar group-focus-within:opacity-100 group-hover:opacity-100 ${isSelected ? "" : "opacity-0 pointer-coarse:opacity-100"}`}

@@ -12,7 +12,7 @@ import { useReadOnly } from "../../ui/read-only";
 import { AttachmentOfferProvider } from "../attachments/offer";
 import { OpenChatProvider, useOpenChat } from "../open/open-chat";
 import { STATUS_ROW } from "../transcript/scroll";
-import { WaitingAnnouncement } from "./announcement";
+import { ChatAnnouncements } from "./announcement";
 import { useChatBanners } from "./banners";
 import { changeChatKey, forgetChangeChat } from "./change-chats";
 import { ChangeContextCard } from "./change-context";
@@ -82,7 +82,7 @@ function ChangeChatParts({ change, ...frame }: ScreenFrame & { readonly change: 
           {text("training.yourTurn", { agent })}
         </p>
       )}
-      <WaitingAnnouncement />
+      <ChatAnnouncements />
       {chat && <ScheduleLoginWatcher coworkerId={chat.coworker_id} />}
     </ChatLayout>
   );

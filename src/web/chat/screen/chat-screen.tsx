@@ -14,7 +14,7 @@ import { ChatPanelPlace, ChatPanelProvider } from "../panel/chat-panel";
 import { TranscriptPartsProvider, useTranscriptParts } from "../transcript/parts";
 import { ThreadParticipants } from "../transcript/thread-team/use-thread-team";
 import { ThreadViewIndex } from "../views/index-view";
-import { WaitingAnnouncement } from "./announcement";
+import { ChatAnnouncements } from "./announcement";
 import { useChatBanners } from "./banners";
 import { ChatEngineChipSlot } from "./engine-chip";
 import { ChatLayout, type ScreenFrame } from "./layout";
@@ -77,7 +77,7 @@ function ChatParts(frame: ScreenFrame) {
         </ThreadViewIndex>
       </AttachmentOfferProvider>
       <LearningRunCard />
-      <WaitingAnnouncement />
+      <ChatAnnouncements />
       {chat && !isTrainingChat(chat) && <ChatTranscriptTail chatId={chatId} chat={chat} />}
     </ChatLayout>
   );

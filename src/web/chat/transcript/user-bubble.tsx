@@ -1,5 +1,6 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
 import type { ReactNode } from "react";
+import { useI18n } from "../../i18n/use-i18n";
 import { MessageAttachments } from "../attachments/message-attachments";
 import { UserBubbleText } from "../markdown/user-text";
 import { USER_BUBBLE_CLASS } from "./bubble-classes";
@@ -18,9 +19,13 @@ export interface UserBubbleProps {
 
 /** What the person wrote. */
 export function UserBubble({ text, files = [], queued, children, note }: UserBubbleProps) {
+  const { text: translate } = useI18n();
   const look = queued ? "border border-strong text-secondary" : "bg-raised";
   return (
+    // biome-ignore lint/a11y/useSemanticElements: a message, not a group of fields.
     <div
+      role="group"
+      aria-label={translate("chat.fromYou")}
       {...(queued && STATUS_ROW)}
       className="flex max-w-bubble flex-col items-end gap-space-4 self-end phone:max-w-[88%]"
     >

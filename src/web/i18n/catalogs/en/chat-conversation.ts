@@ -61,6 +61,8 @@ export const EN_CHAT_CONVERSATION = {
   "chat.continuationReserved": "Queued until the other chat finishes switching AI apps.",
   "chat.working": "{agent} is working on it…",
   "chat.typing": "{agent} is typing…",
+  "chat.answered": "{agent} has answered.",
+  "chat.fromYou": "You",
   "chat.notResponding": "{agent} is not responding",
   "chat.stopping": "Stopping…",
   "chat.transcript": "Conversation",
@@ -413,6 +415,8 @@ export const EN_CHAT_CONVERSATION = {
   "chat.markdown.footnotes": "Footnotes",
   // {n} stands exactly once: each footnote puts its own number there.
   "chat.markdown.backToReference": "Back to note {n} in the text",
+  "chat.markdown.taskDone": "Done",
+  "chat.markdown.taskOpen": "To do",
   "chat.markdown.writingTable": "Writing a table…",
   "chat.markdown.writingCode": "Writing code…",
   "chat.helperCard.title":

@@ -64,6 +64,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.continuationReserved": "I kø til den andre samtalen er ferdig med å bytte KI-app.",
   "chat.working": "{agent} jobber med det…",
   "chat.typing": "{agent} skriver…",
+  "chat.answered": "{agent} har svart.",
+  "chat.fromYou": "Du",
   "chat.notResponding": "{agent} svarer ikke",
   "chat.stopping": "Stopper…",
   "chat.transcript": "Samtale",
@@ -393,6 +395,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.engineChip.switching": "Bytter til {engine} …",
   "chat.markdown.footnotes": "Fotnoter",
   "chat.markdown.backToReference": "Tilbake til fotnote {n} i teksten",
+  "chat.markdown.taskDone": "Gjort",
+  "chat.markdown.taskOpen": "Ikke gjort",
   "chat.markdown.writingTable": "Skriver en tabell…",
   "chat.markdown.writingCode": "Skriver kode…",
   "chat.helperCard.title":

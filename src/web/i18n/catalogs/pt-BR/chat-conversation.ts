@@ -65,6 +65,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.continuationReserved": "Na fila até a outra conversa terminar de mudar de app de IA.",
   "chat.working": "{agent} está trabalhando nisso…",
   "chat.typing": "{agent} está digitando…",
+  "chat.answered": "{agent} respondeu.",
+  "chat.fromYou": "Você",
   "chat.notResponding": "{agent} não está respondendo",
   "chat.stopping": "Parando…",
   "chat.transcript": "Conversa",
@@ -398,6 +400,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.engineChip.switching": "Mudando para {engine}…",
   "chat.markdown.footnotes": "Notas de rodapé",
   "chat.markdown.backToReference": "Voltar à nota {n} no texto",
+  "chat.markdown.taskDone": "Feito",
+  "chat.markdown.taskOpen": "A fazer",
   "chat.markdown.writingTable": "Escrevendo uma tabela…",
   "chat.markdown.writingCode": "Escrevendo código…",
   "chat.helperCard.title":
