@@ -122,6 +122,14 @@ describe("subscriptions", () => {
     expect(heard).toEqual([[1], [1], [2]]);
   });
 
+  it("let go of whoever listened, whatever keeps the way there", () => {
+    const { mivo, push } = page({ off: () => {} });
+    const heard: unknown[] = [];
+    mivo.onWindowState((state) => heard.push(state))();
+    push("mivo:window-state", 1);
+    expect(heard).toEqual([]);
+  });
+
   it("pass on only what the two special ones are for", async () => {
     const { mivo, push } = page();
     const heard: unknown[][] = [];

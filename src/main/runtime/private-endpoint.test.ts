@@ -1,8 +1,9 @@
+import { spawnSync } from "node:child_process";
 import { chmod, lstat, mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
 import { createServer } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { ConnectionResult } from "@mivo/shared/bridge/contract";
 import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -39,6 +40,20 @@ describe("a private endpoint", () => {
     await Promise.all([endpoint.stop(), endpoint.stop()]);
     expect(await endpoint.socketReady()).toBe(false);
     expect(await readdir(folder)).toEqual([]);
+  });
+
+  it("takes away what a killed process has left, and nothing else", async () => {
+    const running = await startPrivateEndpoint(folder, async () => null);
+    const waiting = await allocatePrivateEndpoint(folder);
+    const left = join(folder, "p-killed");
+    await mkdir(left, { mode: 0o700 });
+    const script = `require("node:net").createServer().listen(${JSON.stringify(join(left, "s"))}, () => process.kill(process.pid, "SIGKILL"))`;
+    spawnSync(process.execPath, ["-e", script]);
+    expect(await readdir(left)).toEqual(["s"]);
+    const next = await startPrivateEndpoint(folder, async () => null);
+    const places = [running, waiting, next].map(({ path }) => basename(dirname(path)));
+    expect((await readdir(folder)).sort()).toEqual(places.sort());
+    await Promise.all([running.stop(), waiting.dispose(), next.stop()]);
   });
 
   it("refuses a runtime folder that others can enter", async () => {
