@@ -15,6 +15,8 @@ export interface Draft {
   readonly attachments: readonly Attachment[];
   /** The names of files that are on their way here. After a reload nobody brings them any more. */
   readonly arriving: readonly string[];
+  /** The version of the file that an edited note began with. The text is then the whole note. */
+  readonly edited: string | null;
   readonly mentions: Readonly<NonNullable<DraftRecord["mentions"]>>;
   /** The key and text of a send of this draft that is under way. */
   readonly sendKey: string | null;
@@ -25,14 +27,16 @@ export const EMPTY_DRAFT: Draft = {
   text: "",
   attachments: [],
   arriving: [],
+  edited: null,
   mentions: [],
   sendKey: null,
   sendText: null,
 };
 
 /** Mentions without a text say nothing. */
-export const isEmptyDraft = ({ text, attachments, arriving, sendKey, sendText }: Draft): boolean =>
-  text === "" && attachments.length === 0 && arriving.length === 0 && sendKey === null && sendText === null;
+export const isEmptyDraft = ({ text, attachments, arriving, ...marks }: Draft): boolean =>
+  [text, attachments, arriving].every(({ length }) => length === 0) &&
+  [marks.edited, marks.sendKey, marks.sendText].every((mark) => mark === null);
 
 export const sameDraft = (draft: Draft, other: Draft): boolean =>
   structurallyEqual(draft, other) || (isEmptyDraft(draft) && isEmptyDraft(other));
@@ -42,6 +46,7 @@ export const draftOfRecord = memoizeByObject(
     text: value.text,
     attachments: value.attachments ?? [],
     arriving: value.arriving ?? [],
+    edited: value.edited ?? null,
     mentions: value.mentions ?? [],
     sendKey: value.send_key ?? null,
     sendText: value.send_text ?? null,
@@ -55,6 +60,7 @@ export const recordOfDraft = ({
   text,
   attachments,
   arriving,
+  edited,
   mentions,
   sendKey,
   sendText,
@@ -67,6 +73,7 @@ export const recordOfDraft = ({
   send_text: sendText ?? undefined,
   attachments: attachments.length > 0 ? [...attachments] : undefined,
   arriving: arriving.length > 0 ? [...arriving] : undefined,
+  edited: edited ?? undefined,
   mentions: mentions.length > 0 ? [...mentions] : undefined,
 });
 

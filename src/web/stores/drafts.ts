@@ -1,5 +1,5 @@
 import type { Attachment, UploadedReference } from "@mivo/shared/records/attachment";
-import { chatDraftKey } from "@mivo/shared/records/draft";
+import { chatDraftKey, isNoteDraftOf, noteDraftKey } from "@mivo/shared/records/draft";
 import { isOwnedBy, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import type { WriteResult } from "@mivo/shared/records/owner-writes";
@@ -31,7 +31,7 @@ import { attachmentPreviews } from "./preview-cache";
 import { forgetRecord } from "./record-reads";
 import { onRecordsToolsChange, ownerRecordStore, recordsOwner } from "./record-session";
 import { runRecordWrite } from "./record-write";
-import { draftsStore, getDrafts, putCachedRecords } from "./records";
+import { draftsStore, fitsRecordSize, getDrafts, putCachedRecords } from "./records";
 
 // What stands unsent in the composers. The Runtime keeps it; only what it has not taken yet is kept here.
 
@@ -192,7 +192,7 @@ function saveSoon(id: string, wait = 0): void {
   const save = () => {
     saveTimers.delete(id);
     const draft = edits.get(id);
-    if (!draft || sameDraft(draft, savedDraft(id))) return;
+    if (!draft || sameDraft(draft, savedDraft(id)) || !fitsRecordSize(draft, 0)) return;
     // A slow Runtime gets one write at a time.
     if (!writes.has(id)) void flushDraft(id);
     saveSoon(id, SAVE_GAP_MS);
@@ -318,6 +318,27 @@ export const setDraftAttachments = (id: string, attachments: readonly Attachment
 export const setDraftArriving = (id: string, arriving: readonly string[]): void =>
   editDraft(id, { arriving });
 
+/** An edit of a note that is not saved yet. */
+export interface KeptEdit {
+  readonly text: string;
+  /** That of the file which the edit began with; null where it was not kept. */
+  readonly version: string | null;
+}
+
+export const keepEdit = (view: string, { text, version }: KeptEdit): void =>
+  editDraft(noteDraftKey(view), { text, edited: version });
+
+export function forgetEdit(view: string): void {
+  if (!isEmptyDraft(currentDraft(noteDraftKey(view)))) clearDraft(noteDraftKey(view));
+}
+
+/** What an earlier page left of the edit. */
+export async function keptEdit(view: string): Promise<KeptEdit | null> {
+  if (!(await draftsLoaded())) return null;
+  const draft = currentDraft(noteDraftKey(view));
+  return isEmptyDraft(draft) ? null : { text: draft.text, version: draft.edited };
+}
+
 /** Empties the draft, in the Runtime too. */
 export function clearDraft(id: string): void {
   const { attachments } = currentDraft(id);
@@ -338,6 +359,7 @@ export function draftBelongsTo(id: string, kind: "project" | "coworker", target:
 
 onRecordGone((table, id) => {
   if (table === "chats") clearDraft(chatDraftKey(id));
+  for (const draftId of draftIds()) if (isNoteDraftOf(draftId, id)) clearDraft(draftId);
   if (table !== "projects" && table !== "coworkers") return;
   const kind = table === "projects" ? "project" : "coworker";
   for (const draftId of draftIds()) if (draftBelongsTo(draftId, kind, id)) clearDraft(draftId);

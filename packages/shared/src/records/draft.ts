@@ -11,6 +11,8 @@ export const DraftSchema = recordSchema({
   attachments: z.array(AttachmentSchema).optional(),
   /** The names of files that are on their way here. */
   arriving: z.array(z.string().min(1)).optional(),
+  /** The version of the file that an edited note began with. The text is then the whole note. */
+  edited: z.string().min(1).optional(),
   /** Coworkers named in the text, by position in UTF-16 code units. */
   mentions: z
     .array(z.strictObject({ id: IdSchema, offset: z.int().nonnegative(), length: z.int().positive() }))
@@ -20,3 +22,9 @@ export type Draft = z.infer<typeof DraftSchema>;
 
 /** The id of the draft for the next message in a chat. */
 export const chatDraftKey = (chatId: string): string => `chat:${chatId}`;
+
+/** The id of the unsaved edit of a note. The view's key names the chat and the project that it belongs to. */
+export const noteDraftKey = (view: string): string => `note:${view}`;
+
+export const isNoteDraftOf = (draftId: string, recordId: string): boolean =>
+  draftId.startsWith(noteDraftKey("")) && draftId.includes(JSON.stringify(recordId));

@@ -1,6 +1,6 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { chatDraftKey } from "@mivo/shared/records/draft";
+import { chatDraftKey, isNoteDraftOf } from "@mivo/shared/records/draft";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { LifecycleReply, LifecycleRequest } from "@mivo/shared/runtime/protocol/tools/lifecycle";
@@ -61,7 +61,11 @@ export async function changeLifecycle(
     const writeAll = context.database.transaction(() => {
       plan.write();
       if (plan.forgetsChats) {
-        for (const { id } of plan.chats) context.records.remove("drafts", chatDraftKey(id));
+        const drafts = [...context.records.all("drafts")].map(({ id }) => id);
+        for (const { id } of plan.chats)
+          for (const draft of drafts)
+            if (draft === chatDraftKey(id) || isNoteDraftOf(draft, id))
+              context.records.remove("drafts", draft);
         removeSessions(context.database, forgotten());
       }
       if (!plan.dismissesTodos) return 0;

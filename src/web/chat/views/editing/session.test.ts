@@ -156,14 +156,13 @@ it("saves to what the text was read from alone", async () => {
 });
 
 it("takes up an edit that was left unsaved, also where the file is another one by now", async () => {
-  const { base } = (await edited("mine")).state();
-  if (!base) throw new Error("The note was not read");
+  const version = (await edited("mine")).state().base?.version ?? null;
   for (const [file, conflict] of [
     ["one", false],
     ["theirs", true],
   ] as const) {
     const note = createNote(file);
-    note.run.restore({ text: "mine", base });
+    note.run.restore({ text: "mine", version });
     await settle();
     expect(note.state()).toMatchObject({ mode: "edit", draft: "mine", conflict });
   }

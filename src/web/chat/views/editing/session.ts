@@ -1,7 +1,7 @@
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useRef, useState } from "react";
 import { useStore } from "../../../hooks/use-store";
-import { forgetDraft, type KeptDraft, keepDraft, keptDraft } from "./kept-drafts";
+import { forgetEdit, type KeptEdit, keepEdit, keptEdit } from "../../../stores/drafts";
 import {
   canSaveViewEdit,
   hasUnsavedEdit,
@@ -43,7 +43,7 @@ interface ViewEditRun
   readonly follow: (target: ViewEditTarget | null) => void;
   readonly fileChanged: () => void;
   /** Takes up an edit that an earlier page has left unsaved. */
-  readonly restore: (draft: KeptDraft) => void;
+  readonly restore: (left: KeptEdit) => void;
   readonly end: () => void;
 }
 
@@ -127,8 +127,8 @@ export function createViewEdit(prepare: () => Promise<void> = async () => {}): V
       dispatch({ type: "fileChanged" });
       void compare();
     },
-    restore(draft) {
-      dispatch({ type: "restored", draft }, { source: now().target });
+    restore(left) {
+      dispatch({ type: "restored", left }, { source: now().target });
       void compare();
     },
     setMode(mode) {
@@ -143,7 +143,7 @@ export function createViewEdit(prepare: () => Promise<void> = async () => {}): V
     },
     async save() {
       const { state, source, target } = now();
-      if (!state.base || !canSaveViewEdit(state)) return;
+      if (!state.base?.version || !canSaveViewEdit(state)) return;
       if (target && !sameViewEditSession(source, target)) return;
       dispatch({ type: "save" });
       if (!target) return dispatch({ type: "failed", reason: "offline" });
@@ -173,9 +173,6 @@ export function createViewEdit(prepare: () => Promise<void> = async () => {}): V
   };
 }
 
-/** How long the person has to pause until an unsaved edit is kept beyond the page. */
-const KEEP_MS = 250;
-
 interface EditedView {
   /** Names it, also for the next page. */
   readonly key: string;
@@ -196,20 +193,18 @@ export function useViewEditSession(
     run.follow(editing);
     if (!editing || isFollowed.current) return;
     isFollowed.current = true;
-    const left = keptDraft(key);
-    if (left) run.restore(left);
+    void keptEdit(key).then((left) => left && !run.getSnapshot().state.base && run.restore(left));
   }, [run, editing, key]);
   const { base, draft } = state;
   useEffect(() => {
     if (!base) return;
-    if (draft === base.text) return forgetDraft(key);
-    const timer = setTimeout(() => keepDraft(key, { text: draft, base }), KEEP_MS);
-    return () => clearTimeout(timer);
+    if (draft === base.text) forgetEdit(key);
+    else keepEdit(key, { text: draft, version: base.version });
   }, [key, base, draft]);
   const cancel = () => {
     run.cancel();
     // The view may be gone before it is drawn again.
-    if (!hasUnsavedEdit(run.getSnapshot().state)) forgetDraft(key);
+    if (!hasUnsavedEdit(run.getSnapshot().state)) forgetEdit(key);
   };
   const seen = useRef(generation);
   useEffect(() => {

@@ -1,5 +1,6 @@
 import type { EditRefusal } from "@mivo/shared/runtime/views";
 import type { MessageKey } from "../../../i18n/catalogs/en/index";
+import type { KeptEdit } from "../../../stores/drafts";
 import type {
   DecodedSnapshot,
   EditPublishOutcome,
@@ -7,8 +8,6 @@ import type {
   ViewCallFailure,
   ViewEditApi,
 } from "../api";
-
-import type { KeptDraft } from "./kept-drafts";
 
 type UnconfirmedReason = Extract<EditPublishOutcome, { readonly state: "unconfirmed" }>["reason"];
 
@@ -24,8 +23,8 @@ export interface ViewEditState {
   readonly status: "loading" | "ready" | "saving" | "unavailable";
   /** Why the file cannot be edited; `unsupported` where no file can. */
   readonly unavailable: EditRefusal | "unsupported" | null;
-  /** The version of the file that the draft began with. */
-  readonly base: DecodedSnapshot | null;
+  /** The file that the draft began with. What an earlier page had read of it is known only once it is read again. */
+  readonly base: { readonly version: string | null; readonly text: string | null } | null;
   readonly draft: string;
   /** The file is another one than the draft began with. */
   readonly conflict: boolean;
@@ -70,7 +69,7 @@ const viewEditFromSnapshot = (outcome: EditSnapshotOutcome): ViewEditState =>
 
 export type ViewEditAction =
   | { readonly type: "load" | "unsupported" | "save" | "fileChanged" | "closeLatest" | "cancel" }
-  | { readonly type: "restored"; readonly draft: KeptDraft }
+  | { readonly type: "restored"; readonly left: KeptEdit }
   | { readonly type: "loaded" | "checked"; readonly outcome: EditSnapshotOutcome }
   | { readonly type: "mode"; readonly mode: ViewEditState["mode"] }
   | { readonly type: "input"; readonly text: string }
@@ -89,7 +88,8 @@ export function viewEditReducer(state: ViewEditState, action: ViewEditAction): V
       return loaded.status === "ready" ? { ...loaded, mode } : loaded;
     }
     case "restored": {
-      const { base, text: draft } = action.draft;
+      const { version, text: draft } = action.left;
+      const base = { version, text: null };
       return { ...INITIAL_VIEW_EDIT, mode: "edit", status: "ready", base, draft, stale: true };
     }
     case "unsupported":
@@ -152,7 +152,8 @@ function withLatestFile(before: ViewEditState, outcome: EditSnapshotOutcome): Vi
   const isUnsaved = hasUnsavedEdit(state);
   if (outcome.state === "unavailable") return isUnsaved ? state : viewEditFromSnapshot(outcome);
   const { snapshot } = outcome;
-  if (snapshot.version === state.base?.version) return { ...state, conflict: false };
+  const began = state.base?.version;
+  if (began === null || snapshot.version === began) return { ...state, base: snapshot, conflict: false };
   if (isUnsaved && snapshot.text !== state.draft) return { ...state, conflict: true };
   return { ...state, base: snapshot, draft: snapshot.text, conflict: false, notice: null };
 }
