@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { noteDraftKey } from "@mivo/shared/records/draft";
 import { createRuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import {
@@ -17,7 +18,9 @@ import {
   currentDraft,
   draftBelongsTo,
   flushDraft,
+  keepEdit,
   keepTexts,
+  keptEdit,
   reserveSendKey,
   setDraftAttachments,
   setDraftText,
@@ -93,6 +96,20 @@ it("saves while the person types without a pause, though not with each letter", 
   });
   await eventually(async () => expect(await storedText(id)).toBe(text));
   expect((await stored(id)).version).toBeLessThan(text.length);
+});
+
+it("keeps the unsaved edit of a note for the next page, for as long as its chat is there", async () => {
+  const view = JSON.stringify([["ses_1"], "ses_1", "note.md"]);
+  const edit = { text: "", version: "v1" };
+  keepEdit(view, edit);
+  await eventually(async () => expect((await stored(noteDraftKey(view))).value?.text).toBe(""));
+  release();
+  await signIn(mia);
+  expect(await keptEdit(view)).toEqual(edit);
+  notifyRecordGone("chats", "ses_2");
+  expect(await keptEdit(view)).toEqual(edit);
+  notifyRecordGone("chats", "ses_1");
+  expect(await keptEdit(view)).toBeNull();
 });
 
 it("writes in the order of the edits, and follows what another window writes then", async () => {

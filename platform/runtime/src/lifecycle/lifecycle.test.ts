@@ -85,7 +85,8 @@ it("removes a chat with all that was said in it, but leaves its folder in the tr
     prompt: "say the aubergine is blue",
   });
   const draft = { version: 1, ...owner, text: "the aubergine is blue" };
-  await call("records_put", { collection: "drafts", id: `chat:${id}`, value: draft });
+  for (const draftId of [`chat:${id}`, `note:[["${id}"],"${id}","plan.md"]`])
+    await call("records_put", { collection: "drafts", id: draftId, value: draft });
   const { id: other } = await startChat("say hi");
   await vi.waitFor(async () =>
     expect([await stateOf(helper.session_id), await stateOf(other)]).toEqual(["done", "done"]),
