@@ -185,7 +185,7 @@ const ChatDetails = memo(function ChatDetails(props: ChatDetailsData & { readonl
         <DetailsSection title={text("chat.details.made")}>
           <ul className="flex flex-col gap-space-10">
             {files.map((file) => (
-              <ChatFileRow key={file.type === "view" ? file.id : file.path} item={file} />
+              <ChatFileRow key={file.type === "view" ? file.key : file.path} item={file} />
             ))}
           </ul>
         </DetailsSection>

@@ -11,7 +11,7 @@ const changes = (...list: readonly (readonly [FileChangeEvent["payload"]["change
     }),
   );
 const link = (entry: string, seq: number) => ({
-  id: `link ${seq}`,
+  key: `link ${seq}`,
   title: `View ${seq}`,
   entry,
   sessionId: "ses",

@@ -41,8 +41,8 @@ interface ChatFile {
 /** A file that the chat's coworker linked to be looked at. */
 interface ChatView {
   readonly type: "view";
-  /** Of its link in the chat. */
-  readonly id: string;
+  /** Names its tab. */
+  readonly key: string;
   readonly title: string;
   /** null while that part of the chat is not read. */
   readonly at: number | null;
@@ -52,7 +52,7 @@ type ChatItem = ChatFile | ChatView;
 
 interface ChatFileChanges {
   /** In the chat's order. */
-  readonly known: readonly Pick<ViewSource, "id" | "title" | "entry" | "sessionId" | "seq">[];
+  readonly known: readonly Pick<ViewSource, "key" | "title" | "entry" | "sessionId" | "seq">[];
   /** When something was written in a session. */
   readonly timeOf: (sessionId: string, seq: number) => number | null;
   readonly changes: readonly SessionChanges[];
@@ -64,8 +64,8 @@ const timeOfItem = ({ at }: ChatItem) => at ?? NO_TIME;
 /** The files in the chat's folders that are there because of it, the latest first. One that can be shown is a view. */
 export function chatFileChanges({ known, timeOf, changes }: ChatFileChanges): readonly ChatItem[] {
   const views = new Map<string, ChatView>();
-  for (const { id, title, entry, sessionId, seq } of known) {
-    const view: ChatView = { type: "view", id, title, at: timeOf(sessionId, seq) };
+  for (const { key, title, entry, sessionId, seq } of known) {
+    const view: ChatView = { type: "view", key, title, at: timeOf(sessionId, seq) };
     const path = normalizeRelativePath(entry);
     const earlier = views.get(path);
     if (!earlier || timeOfItem(earlier) <= timeOfItem(view)) views.set(path, view);
@@ -137,16 +137,16 @@ function FileName({ file: { sessionId, path, name } }: { readonly file: ChatFile
   );
 }
 
-function ShowButton({ view: { id, title } }: { readonly view: ChatView }) {
+function ShowButton({ view }: { readonly view: ChatView }) {
   const { text } = useI18n();
   const panel = useViewsPanel();
   if (!panel) return null;
   return (
     <BaseButton
       track="chat.details.showButton"
-      label={text("chat.details.showLabel", { title })}
+      label={text("chat.details.showLabel", { title: view.title })}
       availableReadOnly
-      onClick={() => panel.show(id)}
+      onClick={() => panel.show(view)}
       className={`shrink-0 ${LINK_BUTTON_CLASSES}`}
     >
       {text("chat.details.showButton")}

@@ -49,9 +49,10 @@ export function ChatSidePanel({ focus, panel, views, details, tasks }: ChatSideP
     if (isAsked || isLost) focusElement(selectedTab());
   }, [requests]);
   useKeptFocus(full, selectedTab);
+  const titleOfFull = state.tabs.find(({ id }) => id === full?.id)?.title ?? "";
   if (full)
     return (
-      <FullScreenView title={full.title}>
+      <FullScreenView title={titleOfFull}>
         <ViewSurfaceHost view={full} />
       </FullScreenView>
     );

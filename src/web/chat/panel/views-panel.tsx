@@ -2,7 +2,7 @@ import { type ReactNode, Suspense, useEffect, useMemo, useState } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { pressedKey } from "../../ui/keys";
 import { lazyComponent } from "../../ui/lazy-component";
-import { useViewsPanel, type ViewsPanel, ViewsPanelContext } from "../views/panel/context";
+import { useViewsPanel, type ViewSource, type ViewsPanel, ViewsPanelContext } from "../views/panel/context";
 import { useDraftGuards, useOpenViews, useViewSources } from "./open-views";
 import { scopeMemory } from "./panel-state";
 import {
@@ -37,6 +37,7 @@ export function ViewsPanelProvider({ scope, children }: ViewsPanelProviderProps)
   const sources = useViewSources();
   const { views, restoreOpenedView, release } = useOpenViews(state);
   const { leaving, dialog, registerGuard } = useDraftGuards();
+  const named = useMemo(() => withLatestTitles(state, sources.known), [state, sources.known]);
   const panel = useMemo((): ViewsPanel => {
     const { selected } = state;
     const show = (next: (state: PanelTabState) => PanelTabState) => {
@@ -47,7 +48,7 @@ export function ViewsPanelProvider({ scope, children }: ViewsPanelProviderProps)
       leaving(selected === id ? null : selected, () => show(next));
     return {
       scope,
-      state,
+      state: named,
       requests,
       widened,
       toggleWidened,
@@ -59,12 +60,10 @@ export function ViewsPanelProvider({ scope, children }: ViewsPanelProviderProps)
       registerGuard,
       select: (id) => leave(id, (before) => selectPanelTab(before, id)),
       openKind: (tab) => leave(tab.id, (before) => openPanelTab(before, tab)),
-      show(id) {
-        const source = sources.known.findLast((other) => other.id === id || other.key === id);
-        if (!source) return;
-        const { key, title, reference, controller } = source;
+      show({ key, title }) {
         leave(key, (before) => openPanelTab(before, { id: key, kind: "view", title }));
-        controller.acknowledge(reference);
+        const source = sources.known.findLast((other) => other.key === key);
+        source?.controller.acknowledge(source.reference);
       },
       close: (id) =>
         leaving(id, () => {
@@ -77,6 +76,7 @@ export function ViewsPanelProvider({ scope, children }: ViewsPanelProviderProps)
   }, [
     scope,
     state,
+    named,
     requests,
     widened,
     toggleWidened,
@@ -95,6 +95,15 @@ export function ViewsPanelProvider({ scope, children }: ViewsPanelProviderProps)
       {dialog}
     </ViewsPanelContext>
   );
+}
+
+/** A later link may call the file by another name. */
+function withLatestTitles(state: PanelTabState, known: readonly ViewSource[]): PanelTabState {
+  const tabs = state.tabs.map((tab) => {
+    const title = known.findLast(({ key }) => key === tab.id)?.title ?? tab.title;
+    return title === tab.title ? tab : { ...tab, title };
+  });
+  return { ...state, tabs };
 }
 
 const PanelView = lazyComponent(async () => (await import("../views/panel/view-surface")).PanelView);

@@ -93,9 +93,13 @@ interface ViewCardProps {
   readonly grouped: boolean;
 }
 
-/** Whether a later message links the same file. */
-const isSuperseded = (latest: ViewSource | undefined, { sessionId, seq }: ViewReference): boolean =>
-  latest !== undefined && (latest.sessionId !== sessionId || latest.seq !== seq);
+/** Whether the same file is linked again later on. */
+const isSuperseded = (
+  latest: ViewSource | undefined,
+  { sessionId, seq, occurrence }: ViewReference,
+): boolean =>
+  latest !== undefined &&
+  (latest.sessionId !== sessionId || latest.seq !== seq || latest.reference.occurrence > occurrence);
 
 /** Stands in a message for a file that can be shown beside the chat. */
 function ViewCard({ reference, controller, panel, grouped }: ViewCardProps) {
@@ -112,10 +116,9 @@ function ViewCard({ reference, controller, panel, grouped }: ViewCardProps) {
 
   const { title, entry } = reference;
   const isFailed = isFailedPhase(state.phase);
-  const isOpen = panel.state.tabs.some(({ id }) => id === key);
-  const status = text(statusKey(state, isOpen));
+  const status = text(statusKey(state));
   const open = () => {
-    panel.show(key);
+    panel.show({ key, title });
     if (isFailed) controller.activate(reference);
   };
   // An outage is told of once, by the window, and an open view tells of its own failure.
@@ -202,10 +205,10 @@ function ViewCard({ reference, controller, panel, grouped }: ViewCardProps) {
   );
 }
 
-function statusKey({ phase, updated }: ViewState, isOpen: boolean) {
+function statusKey({ phase, updated, seen }: ViewState) {
   if (updated) return "chat.views.updated";
   if (phase === "too_large") return "chat.views.tooLarge.title";
   if (phase === "loading") return "chat.views.loading.title";
   if (isFailedPhase(phase)) return "chat.views.error.title";
-  return isOpen ? "chat.views.expanded" : "chat.views.ready";
+  return seen ? "chat.views.expanded" : "chat.views.ready";
 }

@@ -134,6 +134,7 @@ it("keeps two views live, and replaces the first that nobody pinned", async () =
 
 it("loads a view again when its file changed, and a parked one once it is shown", async () => {
   const { view, state } = show("a.html");
+  controller.present(view, true);
   await settle();
   const { generation } = state();
   controller.fileChanged({ projectId: "p" }, "/garden/other.html");
@@ -147,8 +148,12 @@ it("loads a view again when its file changed, and a parked one once it is shown"
   controller.present(view, false);
   runtime.files.set("a.html", "3");
   // Nobody tells of this one.
+  const { revision } = state();
   await settle(6000);
-  expect(state().generation).toBe(generation + 1);
+  const told = { generation: generation + 1, revision: revision + 1, updated: true, seen: false };
+  expect(state()).toMatchObject(told);
+  await settle(6000);
+  expect(state()).toMatchObject(told);
   controller.present(view, true);
   expect(state()).toMatchObject({ phase: "loading", changed: true });
   await settle();

@@ -120,8 +120,8 @@ export function createChatViewsController(client: ViewsApi): ChatViewsController
 
   function stop(entry: ViewEntry, keepDraft = false): void {
     stopViewSlot(entry, keepDraft, close);
-    const { generation, updated, revision } = entry.state;
-    update(entry, { ...INACTIVE_VIEW_STATE, generation, updated, revision });
+    const { generation, updated, revision, seen } = entry.state;
+    update(entry, { ...INACTIVE_VIEW_STATE, generation, updated, revision, seen });
   }
 
   function start(entry: ViewEntry, changed = false): void {
@@ -315,8 +315,12 @@ export function createChatViewsController(client: ViewsApi): ChatViewsController
   }
 
   function changeShown(entry: ViewEntry): void {
-    if (entry.hidden) entry.stale = true;
-    else start(entry, true);
+    const { seen, revision } = entry.state;
+    if (seen) start(entry, true);
+    else if (!entry.stale) {
+      entry.stale = true;
+      update(entry, { updated: true, revision: revision + 1 });
+    }
   }
 
   /** Brings back a view whose lease outlived the outage. */
@@ -470,7 +474,7 @@ export function createChatViewsController(client: ViewsApi): ChatViewsController
     present(reference, shown) {
       const entry = find(reference);
       if (!entry) return;
-      entry.hidden = !shown;
+      update(entry, { seen: shown });
       if (!shown || !entry.stale) return;
       entry.stale = false;
       start(entry, true);
@@ -506,8 +510,8 @@ export function createChatViewsController(client: ViewsApi): ChatViewsController
         return;
       clearTimeout(entry.deadline);
       entry.shown = generation;
-      const isSeen = !entry.hidden;
-      update(entry, { phase: "live", changed: false, ...(isSeen && { updated: false }) });
+      const { seen, updated } = entry.state;
+      update(entry, { phase: "live", changed: false, updated: updated && !seen });
     },
     failed(reference, reason = "error") {
       const entry = find(reference);

@@ -16,6 +16,8 @@ export interface ViewState {
   readonly updated: boolean;
   /** Counts the changes that were seen. */
   readonly revision: number;
+  /** The person has it before them. */
+  readonly seen: boolean;
   /** The view cannot start without replacing another one. */
   readonly capacityFull: boolean;
 }
@@ -27,6 +29,7 @@ export const INACTIVE_VIEW_STATE: ViewState = {
   changed: false,
   updated: false,
   revision: 0,
+  seen: false,
   capacityFull: false,
 };
 
@@ -59,9 +62,7 @@ export interface ViewEntry {
   /** Its surface keeps it running. */
   pinned: boolean;
   paused: boolean;
-  /** Its surface is parked. */
-  hidden: boolean;
-  /** The file changed while it was hidden. */
+  /** The file changed while nobody saw it. */
   stale: boolean;
   /** A start that waits for the connection, and whether it was for a changed file. */
   blockedOpen?: boolean | undefined;
@@ -83,7 +84,6 @@ export const createViewEntry = (reference: ViewReference): ViewEntry => ({
   active: false,
   pinned: false,
   paused: false,
-  hidden: false,
   stale: false,
 });
 

@@ -48,7 +48,6 @@ export function PanelView({ reference: latest, controller, panel }: PanelViewPro
     (): ViewSurface => ({
       id: viewKey(reference),
       surface,
-      title: reference.title,
       show: () => controller.present(reference, true),
       park() {
         if (parking.current?.isConnected) moveKeepingState(surface, parking.current);
@@ -71,7 +70,7 @@ export function PanelView({ reference: latest, controller, panel }: PanelViewPro
   const isSupported = viewsAvailable();
   const header = (control: ReactNode) => (
     <ViewHeader
-      reference={reference}
+      reference={latest}
       control={control}
       onReload={state.phase === "live" ? activate : null}
       onFullScreen={isSelected && !isFull ? () => panel.fullscreen(view.id) : null}
