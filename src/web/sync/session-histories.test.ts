@@ -80,6 +80,17 @@ it("reads a session once for all who want it, its events after its status", asyn
   expect(asked).toEqual(["status", "events"]);
 });
 
+it("keeps the events that it has read, though the session's status came from elsewhere meanwhile", async () => {
+  const { client, answerNext } = slowRuntime();
+  leave = keepSessionHistories(client, { ...NOTHING, statuses: SESSION, histories: SESSION });
+  const newer = { ...status, last_event_at: 6 };
+  await answerNext();
+  applySessionStatus(newer);
+  await answerNext();
+  await vi.waitFor(() => expect(getSessionEvents(SESSION).length).toBe(1));
+  expect(getSessionStatus(SESSION)).toEqual(newer);
+});
+
 it("shows nobody what somebody else had asked for", async () => {
   const { client, answerNext } = slowRuntime();
   const load = loadSessionStatusOnce(client, SESSION, false);

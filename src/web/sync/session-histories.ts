@@ -36,11 +36,8 @@ const readFailed = createSignal();
 /** How many lists are on screen. */
 let readers = 0;
 
-/** Tells whether an answer may still be shown: the session says what it said when it was asked for. */
-function stillCurrent(client: RuntimeCaller, sessionId: string): () => boolean {
-  const seen = getSessionStatus(sessionId);
-  return () => readers > 0 && currentRuntime() === client && getSessionStatus(sessionId) === seen;
-}
+/** Whether an answer may still be shown. */
+const isWanted = (client: RuntimeCaller): boolean => readers > 0 && currentRuntime() === client;
 
 const holdsEventAt = (sessionId: string, at: number): boolean =>
   getSessionEvents(sessionId).findLast((event) => event.at <= at)?.at === at;
@@ -68,16 +65,16 @@ export async function loadSessionStatusOnce(
 }
 
 async function loadStatus(client: RuntimeCaller, sessionId: string, withHistory: boolean): Promise<void> {
-  const isCurrent = stillCurrent(client, sessionId);
   const known = getSessionStatus(sessionId);
   const status = known ? { ok: true as const, data: known } : await sessionStatus(client, sessionId);
-  if (!status.ok || !isCurrent()) return;
+  if (!status.ok || !isWanted(client)) return;
   if (withHistory) {
     const events = await readSessionEvents(client, sessionId);
-    if (!events.ok || !isCurrent()) return;
+    if (!events.ok || !isWanted(client)) return;
     appendSessionEvents(sessionId, events.data);
   }
-  applySessionStatus(status.data);
+  // What came meanwhile is newer. Events stay true.
+  if (getSessionStatus(sessionId) === known) applySessionStatus(status.data);
 }
 
 /** Reads what a failed session's log lacks, by what `failureNoticeKey` calls the failure. */
@@ -86,9 +83,8 @@ export async function loadThreadSessionHistory(client: RuntimeCaller, failureKey
   if (reads.requestedFailures.has(failureKey)) return;
   reads.requestedFailures.add(failureKey);
   const sessionId = sessionOfFailure(failureKey);
-  const isCurrent = stillCurrent(client, sessionId);
   const answer = await readSessionEvents(client, sessionId, getSessionEvents(sessionId).at(-1)?.seq);
-  if (answer.ok && isCurrent()) {
+  if (answer.ok && isWanted(client)) {
     appendSessionEvents(sessionId, answer.data);
     return;
   }

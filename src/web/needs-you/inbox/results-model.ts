@@ -1,4 +1,4 @@
-import { projectSchedule } from "@mivo/shared/records/task-schedules";
+import { projectSchedule, type SchedulePlace } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { markdownFirstLine } from "../../chat/markdown/plain-text";
@@ -10,7 +10,9 @@ import { statusTime } from "../pending";
 import type { PreviewResult } from "../preview";
 
 /** A run of a trained task that has ended, and that the person has not looked at. */
-export interface ScheduledResult extends Omit<PreviewResult, "schedule" | "summary"> {
+export interface ScheduledResult extends Omit<PreviewResult, "project" | "schedule" | "summary"> {
+  /** Null for a run outside projects. */
+  readonly project: string | null;
   /** The session in which the run ended. */
   readonly activeSessionId: string;
   /** Null where the task runs on no schedule there any more. */
@@ -24,7 +26,7 @@ export const unseenRuns = (chats: readonly ChatViewRow[]): readonly ChatViewRow[
 export function resultSchedule(
   tasks: readonly RecordRow<"trained_tasks">[],
   taskId: string | null,
-  projectId: string,
+  projectId: SchedulePlace,
 ): ProjectSchedule | null {
   const task = tasks.find(({ id }) => id === taskId);
   return task ? projectSchedule(task.value, projectId) : null;
@@ -46,16 +48,18 @@ export function collectScheduledResults(sources: ResultSources): readonly Schedu
     .flatMap(({ id, value }, index) => {
       const status = statuses[index];
       const agent = coworkers.find((coworker) => coworker.id === value.coworker_id)?.value.name;
-      const project = projects.find((each) => each.id === value.project_id);
-      if (status?.state !== "done" || status.turns === 0 || agent === undefined || !project) return [];
+      const { project_id } = value;
+      const project = project_id === null ? null : projects.find(({ id }) => id === project_id)?.value.name;
+      if (status?.state !== "done" || status.turns === 0 || agent === undefined || project === undefined)
+        return [];
       return [
         {
           sessionId: id,
           activeSessionId: value.active_session_id,
           agent,
-          project: project.value.name,
+          project,
           task: shownChatTitle(value.title),
-          schedule: resultSchedule(tasks, value.trained_task_id, project.id),
+          schedule: resultSchedule(tasks, value.trained_task_id, project_id),
           at: statusTime(status),
           late: value.ran_late === true,
         },

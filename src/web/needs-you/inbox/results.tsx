@@ -74,7 +74,7 @@ function LiveResult({ item, ...props }: LiveResultProps) {
 }
 
 interface ScheduledResultItemProps extends Omit<ResultsSectionProps, "results"> {
-  readonly item: Omit<PreviewResult, "schedule"> & Pick<ScheduledResult, "schedule">;
+  readonly item: Omit<PreviewResult, "project" | "schedule"> & Pick<ScheduledResult, "project" | "schedule">;
 }
 
 function ScheduledResultItem({ item, i18n, moment }: ScheduledResultItemProps) {
@@ -84,7 +84,11 @@ function ScheduledResultItem({ item, i18n, moment }: ScheduledResultItemProps) {
     summary === ""
       ? text("needsYou.result.noSummary", { task })
       : text("needsYou.result.title", { task, summary });
-  const place = { agent, project, when: formatWhen(new Date(at), moment) };
+  const place = {
+    agent,
+    project: project ?? text("sidebar.personal"),
+    when: formatWhen(new Date(at), moment),
+  };
   const meta = schedule
     ? text("needsYou.result.meta", { ...place, schedule: scheduleLabel(i18n, schedule) })
     : text("needsYou.result.metaNoSchedule", place);
