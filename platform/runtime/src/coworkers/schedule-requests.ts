@@ -13,7 +13,7 @@ import type { RuntimeContext } from "../context";
 export type SchedulingPlace =
   { readonly project_id: string } | { readonly project_id: null; readonly folder: string };
 
-/** Where a task of the session's coworker is to run, unless somebody says otherwise. */
+/** Where a task of the session's coworker is to run, unless somebody says otherwise; null where that has to be said. */
 export function placeOfSession(
   context: RuntimeContext,
   session: string,
@@ -23,16 +23,20 @@ export function placeOfSession(
   const chat = sessions.placeOf(session);
   if (!chat) return null;
   if (chat.project_id !== null) return { project_id: chat.project_id };
-  const { folder, training } = records.read("chats", chat.id)?.value ?? {};
+  const record = records.read("chats", chat.id)?.value;
+  const folder = record?.folder ?? sessions.status(session)?.cwd;
   // A chat about a change works in the coworker's own folder, and a task gets another time there, not another place.
-  const known =
-    training === "change"
-      ? records
-          .known("trained_tasks", { coworker_id: chat.coworker_id })
-          .find(({ value }) => value.skill === skill)?.value
-      : undefined;
-  const place = (known && projectSchedule(known, null)?.folder) ?? folder ?? sessions.status(session)?.cwd;
-  return place === undefined ? null : { project_id: null, folder: place };
+  if (record?.training === "change") {
+    const known = records.known("trained_tasks", { coworker_id: chat.coworker_id });
+    const schedules = known.find(({ value }) => value.skill === skill)?.value.schedules ?? [];
+    const wanted = record.change_context?.folder;
+    const named = schedules.filter((schedule) => wanted !== undefined && schedule.folder === wanted);
+    const [schedule, ...others] = named.length > 0 ? named : schedules;
+    if (others.length > 0) return null;
+    if (schedule?.folder !== undefined) return { project_id: null, folder: schedule.folder };
+    if (schedule?.project_id) return { project_id: schedule.project_id };
+  }
+  return folder === undefined ? null : { project_id: null, folder };
 }
 
 /** A new schedule counts from now on, also where it replaces another. */
@@ -58,8 +62,10 @@ export function changeSchedule(
   const rejected = (reason: string): StateResult => ({ id, status: "rejected", reason });
   const { records, sessions } = context;
   const coworker_id = sessions.placeOf(session)?.coworker_id;
+  if (coworker_id === undefined) return rejected(REJECTED.task);
   const place = placeOfSession(context, session, skill);
-  if (coworker_id === undefined || !place) return rejected(REJECTED.task);
+  if (!place)
+    return rejected("The task runs in several places: ask for which one, and save the task with that target");
   const appliesHere = ({ project_id }: TrainedTask) => project_id === null || project_id === place.project_id;
   const task = records
     .known("trained_tasks", { coworker_id })

@@ -216,6 +216,17 @@ it("keeps a run that cannot begin until it can, and its folder when it gets anot
     value: { id: "later", skill: "tidy-notes", action: "set", schedule },
   });
   expect(taskBy("tidy-notes").value.schedules).toMatchObject([{ folder, ...schedule }]);
+
+  // The same for a task that runs in a project, of which the person said nothing.
+  const notes = taskBy("tidy-notes");
+  const inShop = { ...schedule, project_id: "shop", paused: false, last_run_at: new Date(now).toISOString() };
+  daemon.context.records.write("trained_tasks", notes.id, { ...notes.value, schedules: [inShop] });
+  const later = { cron: "30 9 * * *", label: "Later" };
+  await (await coworkerClient(session))("state_set", {
+    key: requestKey("schedule", session),
+    value: { id: "later still", skill: "tidy-notes", action: "set", schedule: later },
+  });
+  expect(taskBy("tidy-notes").value.schedules).toMatchObject([{ project_id: "shop", ...later }]);
 });
 
 it("does what a coworker asks for, in the place where it works", async () => {

@@ -259,7 +259,10 @@ async function callRuntimeTool<Tool extends RuntimeTool, Given extends ToolArgum
 const clientSide = (): ClientSide => ({
   ...runtimePort(),
   appScope: appScopeArgument,
-  reportToolListFailure: (error) => reportHandledError(error, { site: "runtime.history-provenance" }),
+  reportToolListFailure(error) {
+    // A lost connection is no fault of the list.
+    if (!isNotConnected(error)) reportHandledError(error, { site: "runtime.history-provenance" });
+  },
 });
 
 /** Whether it delivers a message that may be sent again, as its key says which one it is. */
