@@ -1,6 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { lacksAdapter } from "@mivo/shared/engines/adapter";
 import { type ModelPicks, ModelPicksSchema } from "@mivo/shared/engines/contract";
 import { ENGINE_IDS, type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
 import {
@@ -313,7 +314,10 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       if (named !== null && reason === "rate_limited")
         return { harness: named, reason: "explicit", candidates };
       if (reason === "not_installed")
-        refuse("harness_not_installed", "The AI app is not installed", { harness });
+        refuse("harness_not_installed", "The AI app is not installed", {
+          harness,
+          ...(lacksAdapter(found[0]) && { reason: "no_adapter" }),
+        });
       if (reason === "not_logged_in") refuse("login_required", "The AI app needs a login", { harness });
       return refuse("no_harness_available", "No AI app is available", { candidates });
     },

@@ -74,6 +74,10 @@ const UNKNOWN_COMMAND_ERROR: CommandErrorKeys = ownTexts("unknown");
 
 /** What the details of a refusal say more exactly than its code. */
 const REASON_KEYS: Readonly<Record<string, CommandErrorKeys>> = {
+  "harness_not_installed no_adapter": {
+    title: "errors.command.noAdapter.title",
+    body: "errors.command.noAdapter.body",
+  },
   "runner_unsupported attachment_transfer": {
     title: "errors.command.unknown.title",
     body: "errors.command.attachmentRunnerUpdate.body",

@@ -111,6 +111,8 @@ export const NB_ERRORS: Translation<typeof EN_ERRORS> = {
   "errors.command.invalid_state.body": "Rapporter problemet, så kan vi undersøke det.",
   "errors.command.permission_not_found.title": "Forespørselen fra {agent} er allerede lukket",
   "errors.command.permission_not_found.body": "Det er ikke mer å godkjenne. {agent} har gått videre.",
+  "errors.command.noAdapter.title": "KI-appen til {agent} er ikke koblet til Mivo",
+  "errors.command.noAdapter.body": "Koble den til på siden KI-apper, og la {agent} prøve igjen.",
   "errors.command.harness_not_installed.title": "KI-appen til {agent} er ikke installert",
   "errors.command.harness_not_installed.body": "Installer den på siden KI-apper, og la {agent} prøve igjen.",
   "errors.command.harness_error.title": "KI-appen til {agent} fikk et problem",

@@ -111,6 +111,8 @@ export const PT_ERRORS: Translation<typeof EN_ERRORS> = {
   "errors.command.invalid_state.body": "Relate o problema para podermos investigar.",
   "errors.command.permission_not_found.title": "Essa solicitação de {agent} já foi encerrada",
   "errors.command.permission_not_found.body": "Não há mais nada para aprovar. {agent} já seguiu em frente.",
+  "errors.command.noAdapter.title": "O app de IA de {agent} não está conectado ao Mivo",
+  "errors.command.noAdapter.body": "Conecte-o na página Apps de IA e deixe {agent} tentar novamente.",
   "errors.command.harness_not_installed.title": "O app de IA de {agent} não está instalado",
   "errors.command.harness_not_installed.body":
     "Instale-o na página Apps de IA e deixe {agent} tentar de novo.",
