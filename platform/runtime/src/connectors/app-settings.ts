@@ -49,10 +49,34 @@ export async function readAppSettings(app: EngineId, environment: Environment): 
   const file = SETTINGS_FILES[app];
   try {
     if (file !== undefined) return SettingsSchema.parse(JSON.parse(await readFile(join(HOME, file), "utf8")));
+    if (app === "vibe")
+      return await readVibeSettings(await readFile(join(HOME, ".vibe/config.toml"), "utf8"));
     return app === "codex" ? await askCodex(environment) : null;
   } catch {
     return null;
   }
+}
+
+/** A server in Vibe's settings, which lists them with their names; a key is to come from a variable. */
+const VibeServerSchema = z.looseObject({
+  name: z.string(),
+  api_key_env: z.string().optional(),
+  api_key_header: z.string().default("Authorization"),
+  api_key_format: z.string().default("Bearer {token}"),
+  headers: TextsSchema,
+});
+
+async function readVibeSettings(text: string): Promise<Settings> {
+  const { parse } = await import("smol-toml");
+  const { mcp_servers } = z.looseObject({ mcp_servers: z.array(z.unknown()).catch([]) }).parse(parse(text));
+  const mcpServers = mcp_servers.flatMap((server) => {
+    const { data } = VibeServerSchema.safeParse(server);
+    if (!data) return [];
+    const { name, api_key_env: key, api_key_header, api_key_format, headers, ...rest } = data;
+    const own = key ? { [api_key_header]: api_key_format.replace("{token}", () => referenceTo(key)) } : {};
+    return [[name, { ...rest, headers: { ...headers, ...own } }] as const];
+  });
+  return SettingsSchema.parse({ mcpServers: Object.fromEntries(mcpServers) });
 }
 
 const CODEX_TIMEOUT_MS = 15_000;

@@ -1,8 +1,10 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { findConnectors } from "./found-connectors";
+
+const saved = (name: string) => `\${${name}}`;
 
 /** As Codex 0.166 says it. */
 const TOLD = [
@@ -45,7 +47,6 @@ it("asks Codex for its connectors, and takes what comes from variables for keys"
   writeFileSync(join(folder, "codex"), codex, { mode: 0o700 });
   try {
     const found = await findConnectors({ PATH: `${folder}:/bin`, HOME: folder });
-    const saved = (name: string) => `\${${name}}`;
     expect(found.map(({ found: { definition, ignored } }) => [definition, ignored])).toEqual([
       [
         {
@@ -70,6 +71,43 @@ it("asks Codex for its connectors, and takes what comes from variables for keys"
         },
         ["timeout"],
       ],
+    ]);
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+});
+
+it("reads Vibe's settings, and takes a key that comes from a variable for one", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "mivo-found-"));
+  const settings = `
+    active_model = "any"
+    [[mcp_servers]]
+    name = "mail"
+    transport = "http"
+    url = "https://mail.example/mcp"
+    api_key_env = "MAIL_KEY"
+    [[mcp_servers]]
+    name = "notes"
+    transport = "stdio"
+    command = "notes"
+    args = ["--fast"]
+    [[mcp_servers]]
+    url = "https://nameless.example"
+  `;
+  mkdirSync(join(folder, ".vibe"));
+  writeFileSync(join(folder, ".vibe/config.toml"), settings);
+  try {
+    const found = await findConnectors({ PATH: "/bin", HOME: folder });
+    expect(found.map(({ found: { definition } }) => definition)).toEqual([
+      {
+        name: "mail",
+        transport: {
+          type: "http",
+          url: "https://mail.example/mcp",
+          headers: { Authorization: `Bearer ${saved("MAIL_KEY")}` },
+        },
+      },
+      { name: "notes", transport: { type: "stdio", command: "notes", args: ["--fast"] } },
     ]);
   } finally {
     rmSync(folder, { recursive: true, force: true });
