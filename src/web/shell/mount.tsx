@@ -20,6 +20,7 @@ import { AppUpdatedReload } from "./app-updated";
 import { AccountGate, LocalRuntimeGate } from "./gates";
 import { saveDraftsBeforeQuit } from "./last-save";
 import { preloadFirstScreen } from "./screens";
+import { tellOfUnreadable } from "./unreadable";
 import { Workspace } from "./workspace";
 
 const CapacityPanel = lazyComponent(
@@ -46,6 +47,7 @@ export function mountApp(window: Window) {
   restoreUnsentTexts();
   keepTextsOverReload();
   saveDraftsBeforeQuit();
+  tellOfUnreadable();
   void followDesktopUpdate();
   const root = document.getElementById("root");
   if (!root) throw new Error("The page has no #root element to render the app into");

@@ -20,6 +20,7 @@ import {
   recordsErrorStore,
   removeCachedRecord,
   replaceCollection,
+  unreadableStore,
 } from "./records";
 import { withHelpers } from "./session-parents";
 import { forgetSessionsEverywhere } from "./sessions";
@@ -63,6 +64,7 @@ async function listUntilCurrent(store: OwnerRecordStore, collection: Table): Pro
     // A write or another listing that began meanwhile knows better.
     if (!isCurrentRead(generation, collection, read)) continue;
     replaceCollection(collection, result.records);
+    if (result.unreadable) unreadableStore.set(new Set([...unreadableStore.getSnapshot(), collection]));
     clearDeliveredVersions();
     markTableLoaded(collection);
     return { state: "loaded" };

@@ -49,6 +49,9 @@ export interface RecordsError {
   readonly code: "reconnecting" | "outdated" | "unavailable" | "invalid";
   readonly details?: string;
 }
+/** The collections of which this version cannot read everything. */
+export const unreadableStore = createExternalStore<ReadonlySet<Table>>(new Set());
+
 /** Why the last load or write of records failed. */
 export const recordsErrorStore = createExternalStore<RecordsError | null>(null);
 
@@ -196,6 +199,7 @@ export function clearRecordCaches(): void {
   clear(firstRunStore, null);
   for (const flag of [firstRunKnownStore, firstRunMergedStore, settingsLoadedStore]) clear(flag, false);
   clear(recordsErrorStore, null);
+  clear(unreadableStore, new Set());
 }
 
 /** Fills the caches for screens that are shown without a Runtime. */

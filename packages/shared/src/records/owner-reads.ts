@@ -18,6 +18,8 @@ export type ReadResult =
       readonly records: readonly CachedRecord[];
       /** Of the one record that was asked for. */
       readonly version?: number;
+      /** How many of a list this version cannot read. */
+      readonly unreadable?: number;
     }
   | {
       readonly ok: false;
@@ -94,13 +96,12 @@ export function createOwnerReads(
     if (!context.selected()) return NOTHING;
     if (!result.ok) return readFailure(result);
     const rows = result.data.filter(({ id }) => context.live(collection, id));
-    const records = rows.flatMap((row) => {
-      if (isLegacy(collection, row) || !isOwnedBy(row.value, owner)) return [];
-      return deliver(collection, row) ?? [];
-    });
+    const own = rows.filter((row) => !isLegacy(collection, row) && isOwnedBy(row.value, owner));
+    const records = own.flatMap((row) => deliver(collection, row) ?? []);
     const legacy = rows.filter((row) => isLegacy(collection, row));
     await Promise.all(legacy.map(({ id }) => rewriteInTurn(() => rewriteListed(collection, id, context))));
-    return context.selected() ? { ok: true, records } : NOTHING;
+    if (!context.selected()) return NOTHING;
+    return { ok: true, records, unreadable: own.length - records.length };
   }
 
   return { get, list };

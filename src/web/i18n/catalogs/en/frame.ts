@@ -126,6 +126,9 @@ export const EN_FRAME = {
   "shell.screen.chat": "Chat",
   "shell.screen.project": "Project",
   "shell.screen.trainedTask": "Trained task",
+  "records.unreadable.title": "Some of your data can’t be shown",
+  "records.unreadable.detail":
+    "A newer version of Mivo saved it. Install the newest version to see it. Nothing was removed.",
   "shell.screen.notFound": "Page not found",
   "shell.open.chat": "Open chat",
   "shell.open.helperChat": "Open helper chat",

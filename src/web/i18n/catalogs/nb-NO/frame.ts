@@ -130,6 +130,9 @@ export const NB_FRAME: Translation<typeof EN_FRAME> = {
   "shell.screen.chat": "Samtale",
   "shell.screen.project": "Prosjekt",
   "shell.screen.trainedTask": "Opplært oppgave",
+  "records.unreadable.title": "Noen av dataene dine kan ikke vises",
+  "records.unreadable.detail":
+    "En nyere versjon av Mivo har lagret dem. Installer den nyeste versjonen for å se dem. Ingenting er fjernet.",
   "shell.screen.notFound": "Fant ikke siden",
   "shell.open.chat": "Åpne samtale",
   "shell.open.helperChat": "Åpne hjelperens samtale",

@@ -131,6 +131,9 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "shell.screen.chat": "Conversa",
   "shell.screen.project": "Projeto",
   "shell.screen.trainedTask": "Tarefa treinada",
+  "records.unreadable.title": "Alguns dos seus dados não podem ser mostrados",
+  "records.unreadable.detail":
+    "Uma versão mais nova do Mivo os salvou. Instale a versão mais recente para vê-los. Nada foi removido.",
   "shell.screen.notFound": "Página não encontrada",
   "shell.open.chat": "Abrir conversa",
   "shell.open.helperChat": "Abrir conversa do ajudante",
