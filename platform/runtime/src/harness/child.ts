@@ -1,5 +1,4 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
-import { once } from "node:events";
 import { constants, setPriority } from "node:os";
 
 const KILL_AFTER_MS = 2000;
@@ -47,6 +46,10 @@ export function startChild(
   /** The time that a program has to end when it is asked to. A fence around it is gone at once. */
   let grace: Promise<void> | undefined;
   const outputEnded = new Promise((resolve) => child.stdout.once("close", resolve));
+  /** It has ended, or could not begin. */
+  const gone = new Promise<void>((resolve) => {
+    for (const event of ["exit", "error"]) child.once(event, () => resolve());
+  });
   const ended = new Promise<number | null>((resolve) => {
     child.once("error", (error) => {
       errors += error.message;
@@ -59,8 +62,10 @@ export function startChild(
     });
   });
   const signal = (name: NodeJS.Signals) => {
+    // A signal to a program that could not begin would end this one, and all in its group.
+    if (child.pid === undefined) return;
     try {
-      if (isWindows || child.pid === undefined) child.kill(name);
+      if (isWindows) child.kill(name);
       else process.kill(-child.pid, name);
     } catch {
       // It has ended by itself.
@@ -78,7 +83,7 @@ export function startChild(
           signal("SIGKILL");
           resolve();
         }, KILL_AFTER_MS);
-        void Promise.all([once(child, "exit"), outputEnded]).then(() => {
+        void Promise.all([gone, outputEnded]).then(() => {
           clearTimeout(timer);
           resolve();
         });
