@@ -8,6 +8,7 @@ import { findMessage, optionsForNewMessage, type SendOptions } from "../../store
 import { activeSessionOf } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
 import { chatCommandFailed, chatIdOf, type SendResult } from "./outcome";
+import type { RunCommand } from "./permission-reply";
 import { resumeChat, resumeStart } from "./resume";
 import { sendChatMessage, untilSettled } from "./send-message";
 import { threadContextFromText } from "./thread/context";
@@ -88,4 +89,21 @@ export function resendLastMessage(
       return chatCommandFailed(chatId, toRuntimeError(error));
     }
   });
+}
+
+/** The same as a command of the chat's screen, whose notice offers another try where it fails. */
+export function resendAsCommand(
+  run: RunCommand,
+  chatId: string,
+  text: string | null,
+  onResult: (result: SendResult) => void,
+): void {
+  run(
+    async (finish) => {
+      const result = await resendLastMessage(chatId, text);
+      finish(result);
+      onResult(result);
+    },
+    () => resendAsCommand(run, chatId, text, onResult),
+  );
 }

@@ -17,7 +17,8 @@ import { settingsStore } from "../../stores/records";
 import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { Disclosure, RawText } from "../../ui/disclosure";
-import { hasOnlyFailed, resendLastMessage } from "../delivery/resend";
+import type { RunCommand } from "../delivery/permission-reply";
+import { hasOnlyFailed, resendAsCommand } from "../delivery/resend";
 import { lastAttempt, lastUserText } from "../transcript/model/turn-errors";
 import { claudeAccountMismatchBanner, commandErrorBanner } from "./command-error";
 import { classifyEngineError, type EngineErrorClass } from "./engine-error";
@@ -36,6 +37,7 @@ export interface ChatNoticeInput {
   readonly status: Pick<SessionStatus, "engine_retry_seq" | "failure"> | null;
   readonly failure: RuntimeErrorData | null;
   readonly running: boolean;
+  readonly run: RunCommand;
   /** Opens the choice of the chat's AI app and model, where its screen has one. */
   readonly chooseModel: (() => void) | undefined;
 }
@@ -43,17 +45,18 @@ export interface ChatNoticeInput {
 type Retry = Pick<BannerAction, "onClick" | "disabled">;
 
 /** One try at a time, until the coworker works again or the try has failed. Null where nothing can be tried. */
-function useRetry({ chatId, events }: ChatNoticeInput, canResume: boolean): Retry | null {
+function useRetry({ chatId, events, run }: ChatNoticeInput, canResume: boolean): Retry | null {
   const moment = events.at(-1)?.seq ?? 0;
   const [triedAt, setTriedAt] = useState<number | null>(null);
   const text = lastUserText(events);
   if (text === null && !canResume && !hasOnlyFailed(events)) return null;
   return {
     disabled: triedAt === moment,
-    async onClick() {
+    onClick() {
       setTriedAt(moment);
-      const result = await resendLastMessage(chatId, text);
-      if (!result.ok) setTriedAt(null);
+      resendAsCommand(run, chatId, text, ({ ok }) => {
+        if (!ok) setTriedAt(null);
+      });
     },
   };
 }

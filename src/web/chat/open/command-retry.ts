@@ -21,6 +21,7 @@ export interface CommandRetry {
 
 const canBeTriedAgain = ({ code, details }: RuntimeErrorData): boolean =>
   code === "runtime_unreachable" ||
+  code === "harness_error" ||
   code === "images_not_supported" ||
   (code === "invalid_params" && details?.reason === "attachment_destination_unwritable");
 

@@ -179,6 +179,7 @@ export function useChatBanners(): ChatBanners {
       resumeWriting: open.writing.resume,
       failure: delivery.failure,
       running: open.running || delivery.starting || move.switching,
+      run: commands.run,
       chooseModel: engineMenu.open,
     },
     chooseApp,

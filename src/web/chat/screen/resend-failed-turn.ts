@@ -7,7 +7,7 @@ import { beginsTurn } from "../../stores/turn-ends";
 import { useErrorToast } from "../../ui/toasts";
 import { blocksWork } from "../delivery/continuation/rules";
 import { useContinuation } from "../delivery/continuation/store";
-import { resendLastMessage } from "../delivery/resend";
+import { resendAsCommand } from "../delivery/resend";
 import { classifyEngineError, findRateLimitNotice } from "../notices/engine-error";
 import { useOpenChat } from "../open/open-chat";
 import { lastUserText } from "../transcript/model/turn-errors";
@@ -27,7 +27,8 @@ export function failedMessage(events: EventLog): { readonly seq: number; readonl
 
 /** Offers to send the open chat's last message again once its turn has failed. */
 export function useResendFailedTurn(): SendAgain | null {
-  const { chatId, chat, activeId, activeEvents, source, delivery, history, running } = useOpenChat();
+  const { chatId, chat, activeId, activeEvents, source, delivery, history, running, commands } =
+    useOpenChat();
   const { harness, archived, status } = source;
   const { harnesses } = useHarnesses();
   const app = harnesses.find(({ id }) => id === harness);
@@ -52,17 +53,18 @@ export function useResendFailedTurn(): SendAgain | null {
     { key: "chat.sendAgain.failedTitle" },
     { detail: { key: "chat.sendAgain.attachmentGone" } },
   );
-  const run = useStableCallback(async () => {
+  const run = useStableCallback(() => {
     if (!failed || sending) return;
     setTried({ attempt, sending: true, missing: false });
-    const result = await resendLastMessage(chatId, failed.text);
-    if (!result.ok) setTried({ attempt, sending: false, missing: result.error.code === "path_not_found" });
+    resendAsCommand(commands.run, chatId, failed.text, (result) => {
+      if (!result.ok) setTried({ attempt, sending: false, missing: result.error.code === "path_not_found" });
+    });
   });
   const item = failed && `ending-${failed.seq}`;
   // Each session counts its events anew.
   const endingKey = item && source.segments ? `${activeId}:${item}` : item;
   return useMemo(
-    () => (endingKey === null ? null : { endingKey, sending, missing, run: () => void run() }),
+    () => (endingKey === null ? null : { endingKey, sending, missing, run }),
     [endingKey, sending, missing, run],
   );
 }
