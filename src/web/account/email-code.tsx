@@ -29,7 +29,7 @@ export function afterCodeReply(state: CodeState, kind: "send" | "verify", reply:
     return kind === "send" ? { ...START, limit: reply.retryAt ?? null } : { ...next, error: null };
   if (reply.error === "rate_limited")
     return kind === "send"
-      ? { ...next, limit: reply.retryAt ?? "unknown", refused: true }
+      ? { ...next, error: null, limit: reply.retryAt ?? "unknown", refused: true }
       : { ...next, error: null, attemptsUsedUp: true };
   if (kind === "send") return { ...next, error: "send" };
   return { ...next, error: reply.error === "invalid_request" ? "invalid" : "unavailable" };
@@ -143,7 +143,8 @@ function CodeForm({ email }: { readonly email: string | null }) {
     attemptsUsedUp && "signIn.emailCode.attempts",
     error === "unavailable" && "errors.signIn.failed",
     error === "send" && "signIn.emailCode.sendFailure",
-    isLimited && refused && limitKey,
+    // That one says that the code received can still be tried.
+    isLimited && refused && !attemptsUsedUp && limitKey,
   ];
   return (
     <form onSubmit={onSubmit} className="flex flex-col gap-space-16">

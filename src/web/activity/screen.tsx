@@ -14,7 +14,6 @@ import { Icon } from "../ui/icon";
 import { PageHeader, useCompactHeader, useHeaderAction } from "../ui/page-chrome";
 import { BelowTitleBar } from "../window/chrome";
 import {
-  type ActivityChoice,
   ActivityFilterPanel,
   ActivityFilters,
   ActivitySearchField,
@@ -22,6 +21,7 @@ import {
   NO_CHOICE,
 } from "./filters";
 import { moreRows, rowCount, useActivityHistory } from "./history";
+import { useKeptChoice } from "./kept-choice";
 import { createHistoryLoader } from "./load-history";
 import { activityTableBuilder } from "./model";
 import { type ActivitySearch, useActivitySearch } from "./search";
@@ -59,9 +59,8 @@ export function ActivityScreen({ narrow }: { readonly narrow: boolean }) {
   const { client, loader, history } = useHistoryPages();
   const { pages, phase } = history;
   const { records, preview } = useActivityHistory(history);
-  const [chosen, setChosen] = useState<Partial<ActivityChoice>>({});
+  const [chosen, change] = useKeptChoice();
   const choice = { ...NO_CHOICE, ...(preview && { state: preview.state }), ...chosen };
-  const change = (part: Partial<ActivityChoice>) => setChosen((known) => ({ ...known, ...part }));
   const search = useSteadySearch(useActivitySearch(client, choice));
   const isSearching = choice.query.trim() !== "" && search.phase !== "error" && search.phase !== "titles";
 

@@ -46,11 +46,11 @@ export function NoteSpecimens() {
       <Specimens name="What became of an edit">
         {STATES.map((state) => (
           <div key={JSON.stringify(state)} className="w-dialog border border-subtle">
-            <ViewEditNotice session={sessionIn(state)} phase="live" />
+            <ViewEditNotice session={sessionIn(state)} phase="live" onDiscard={() => {}} />
           </div>
         ))}
         <div className="w-dialog border border-subtle">
-          <ViewEditNotice session={sessionIn({})} phase="missing" />
+          <ViewEditNotice session={sessionIn({})} phase="missing" onDiscard={() => {}} />
         </div>
       </Specimens>
     </Section>

@@ -112,10 +112,14 @@ export function navigate(hash: string, state?: NavigationState): void {
 export const openStartedChat = (sessionId: string): void => navigate(chatHash(sessionId), STARTED_CHAT);
 
 /** Goes on in the chat that a screen has started, in the screen's place: the way back leads past both. */
-export function continueInStartedChat(sessionId: string): void {
+export const continueInStartedChat = (sessionId: string): void =>
+  continueAt(chatHash(sessionId), STARTED_CHAT);
+
+/** Takes another address in the place of the present one, to which there is no way back. */
+export function continueAt(hash: string, state?: NavigationState): void {
   const { history, location } = window;
-  history.replaceState(history.state, "", chatHash(sessionId));
-  navigation = { hash: location.hash, state: STARTED_CHAT };
+  history.replaceState(history.state, "", hash);
+  navigation = state === undefined ? null : { hash: location.hash, state };
   acceptedHash = location.hash;
   handledHash = acceptedHash;
   notifyRouteListeners();

@@ -4,6 +4,7 @@ import { useAccount } from "../stores/account";
 import { sendTelemetry } from "../telemetry/send";
 import { Button } from "../ui/button";
 import { HeadedDialog } from "../ui/dialog";
+import { useChoiceBeforeClose } from "../window/controls";
 import { MoveToStableDialog, useMoveToStable } from "./channel-move";
 import { TracesLearnMoreLink } from "./traces";
 
@@ -28,6 +29,7 @@ function useAlphaCanaryPrompt() {
 
 export function AlphaCanaryDialog({ onComplete }: { readonly onComplete: () => void }) {
   const { text } = useI18n();
+  useChoiceBeforeClose();
   const [isStaying, setIsStaying] = useState(false);
   const move = useMoveToStable(async () => {
     await sendTelemetry({ type: "trace_preference", alpha_choice: "move" });

@@ -5,7 +5,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { openReportDialog } from "../report/dialog-state";
 import { SETTINGS_ABOUT_HASH, SETTINGS_HASH } from "../router/hashes";
 import type { Route } from "../router/parse-route";
-import { navigate } from "../router/router";
+import { continueAt, navigate } from "../router/router";
 import { Button } from "../ui/button";
 import { lazyComponent } from "../ui/lazy-component";
 import { MascotMark } from "../ui/mascot/pictures";
@@ -27,7 +27,8 @@ export function SettingsPage({ route }: SettingsPageProps) {
   useEffect(() => {
     if (!isReport) return;
     void openReportDialog();
-    navigate(SETTINGS_HASH);
+    // With an address of its own the dialog would open again on the way back.
+    continueAt(SETTINGS_HASH);
   }, [isReport]);
   return (
     <BelowTitleBar>

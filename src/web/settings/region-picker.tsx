@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { keptPer } from "../i18n/formats";
 import { useRegionSetting } from "../i18n/region";
 import { prepareRegionOptions, type RegionOption, regionLabel, regionOptions } from "../i18n/region-options";
@@ -46,6 +46,11 @@ export function RegionPicker() {
   useEffect(() => prepareRegionOptions(locale), [locale]);
 
   const isOpen = query !== null;
+  const field = useRef<HTMLInputElement>(null);
+  // The next letter begins a search, and is not added to the region's name.
+  useLayoutEffect(() => {
+    if (!isOpen && document.activeElement === field.current) field.current?.select();
+  }, [isOpen]);
   const found = isOpen ? filterRegions(optionsFor(region), query, locale) : [];
   const system = { value: SYSTEM, label: text("settings.region.system") };
   const label = region === SYSTEM ? system.label : regionLabel(locale, region);
@@ -83,6 +88,7 @@ export function RegionPicker() {
   return (
     <div className="relative flex w-aside max-w-full items-center">
       <ComboboxInput
+        ref={field}
         track="settings.region.title"
         aria-label={text("settings.region.title")}
         aria-expanded={isOpen}

@@ -82,14 +82,16 @@ export function MainLayout() {
   useKeptFocus(screen.kind, () => focusableElements(notice.current)[0]);
   useScreenKeyUsage(shellTitleKey(screen, route.name), route);
   useCriticalReady(showsApp || screen.kind === "firstRun");
-  const { platform, maximised, control } = useWindowControls(showsApp && !sidebar.expanded, (command) =>
-    runMenuCommand(command, newChatTarget(route), {
-      go: navigate,
-      toggleSidebar: sidebar.toggle,
-      help: () => openHomepage(openNewWindow),
-      sendFeedback: openFeedback,
-      reportProblem: openReportDialog,
-    }),
+  const { platform, maximised, hideClose, control } = useWindowControls(
+    showsApp && !sidebar.expanded,
+    (command) =>
+      runMenuCommand(command, newChatTarget(route), {
+        go: navigate,
+        toggleSidebar: sidebar.toggle,
+        help: () => openHomepage(openNewWindow),
+        sendFeedback: openFeedback,
+        reportProblem: openReportDialog,
+      }),
   );
   return (
     <div className="relative flex h-full flex-col overflow-hidden bg-canvas text-primary">
@@ -123,7 +125,7 @@ export function MainLayout() {
           <ReportFooterBar language={screen.kind === "firstRun"} />
         </>
       )}
-      <WindowControls platform={platform} maximised={maximised} onControl={control} />
+      <WindowControls platform={platform} maximised={maximised} hideClose={hideClose} onControl={control} />
     </div>
   );
 }

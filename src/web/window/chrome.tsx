@@ -102,7 +102,7 @@ export function WindowControls(props: WindowControlsProps) {
   return <WindowsControls {...props} />;
 }
 
-/** Above every dialog: whatever the page asks, a window can be closed. */
+/** Above every dialog: whatever else the page asks, a window can be closed. */
 function WindowsControls({ maximised, onControl, hideClose = false }: WindowControlsProps) {
   const { text } = useI18n();
   return createPortal(
@@ -165,12 +165,13 @@ export function CenteredBelowTitleBar({ children }: Framed) {
 
 /** The window of a start-up screen, which has no sidebar yet. */
 export function FramedPage({ children }: Framed) {
-  const { platform, maximised, control } = useWindowControls(false, () => {});
+  const { control, ...controls } = useWindowControls(false, () => {});
+  const { platform } = controls;
   return (
     <div className="relative min-h-0 flex-1 overflow-hidden bg-canvas text-primary">
       <TitleBarDragArea platform={platform} />
       <CenteredBelowTitleBar>{children}</CenteredBelowTitleBar>
-      <WindowControls platform={platform} maximised={maximised} onControl={control} />
+      <WindowControls {...controls} onControl={control} />
     </div>
   );
 }

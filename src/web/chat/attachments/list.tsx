@@ -6,6 +6,7 @@ import { Icon } from "../../ui/icon";
 import type { Attach } from "./attach";
 import { attachmentDisplayName } from "./display-name";
 import { useAttachmentPreview } from "./preview";
+import type { Upload } from "./upload-queue";
 import { AttachmentRow, AttachmentUploadRow } from "./upload-row";
 
 /** So many pictures have a row of their own; the others wait behind a line. */
@@ -32,37 +33,40 @@ export function AttachmentList({ attach, onFocusLost }: AttachmentListProps) {
       <AttachmentChip item={item} draftId={attach.draftId} onRemove={() => attach.remove(item)} />
     </li>
   );
+  const isRefused = ({ state }: Upload) => typeof state !== "string";
+  const drawUpload = (upload: Upload) => (
+    <li key={upload.id} className={`min-w-0 ${isRefused(upload) ? "col-span-full" : ""}`}>
+      <AttachmentUploadRow
+        upload={upload}
+        onCancel={() => attach.cancelUpload(upload.id)}
+        onRetry={() => attach.retryUpload(upload.id)}
+        onReplace={() => {
+          replaced.current = upload.id;
+          picker.current?.click();
+        }}
+      />
+    </li>
+  );
   const gridClass = "grid grid-cols-2 gap-space-6 phone:grid-cols-1";
   return (
-    <div className="flex max-h-[40dvh] basis-full flex-col gap-space-6 overflow-y-auto p-space-4">
-      <ul aria-label={text("composer.attach.list")} className={gridClass}>
-        {items.filter((item) => !folded.includes(item)).map(draw)}
-        {uploads.map((upload) => (
-          <li
-            key={upload.id}
-            className={`min-w-0 ${typeof upload.state === "string" ? "" : "col-span-full"}`}
-          >
-            <AttachmentUploadRow
-              upload={upload}
-              onCancel={() => attach.cancelUpload(upload.id)}
-              onRetry={() => attach.retryUpload(upload.id)}
-              onReplace={() => {
-                replaced.current = upload.id;
-                picker.current?.click();
-              }}
-            />
-          </li>
-        ))}
-      </ul>
-      {folded.length > 0 && (
-        <details className="group">
-          <summary className="flex cursor-pointer list-none items-center gap-space-6 px-space-6 text-secondary text-small">
-            <Icon name="chevron-down" size={14} className="-rotate-90 group-open:rotate-0" />
-            {text("composer.attach.moreImages", { count: folded.length })}
-          </summary>
-          <ul className={`${gridClass} pt-space-6`}>{folded.map(draw)}</ul>
-        </details>
-      )}
+    <div className="flex min-w-0 basis-full flex-col gap-space-6 p-space-4">
+      <div className="flex max-h-[40dvh] flex-col gap-space-6 overflow-y-auto">
+        <ul aria-label={text("composer.attach.list")} className={gridClass}>
+          {/* What the person has to decide about stands where they see it. */}
+          {uploads.filter(isRefused).map(drawUpload)}
+          {items.filter((item) => !folded.includes(item)).map(draw)}
+          {uploads.filter((upload) => !isRefused(upload)).map(drawUpload)}
+        </ul>
+        {folded.length > 0 && (
+          <details className="group">
+            <summary className="flex cursor-pointer list-none items-center gap-space-6 px-space-6 text-secondary text-small">
+              <Icon name="chevron-down" size={14} className="-rotate-90 group-open:rotate-0" />
+              {text("composer.attach.moreImages", { count: folded.length })}
+            </summary>
+            <ul className={`${gridClass} pt-space-6`}>{folded.map(draw)}</ul>
+          </details>
+        )}
+      </div>
       {uploads.length > 0 && (
         <p className="px-space-6 text-caption text-secondary">{text("composer.attach.holdHint")}</p>
       )}

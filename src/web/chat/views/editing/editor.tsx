@@ -78,7 +78,11 @@ export function MarkdownViewEditor(props: MarkdownViewEditorProps) {
         ),
       )}
       <div className="min-h-0 flex-1">
-        <ViewEditFrame session={session} phase={isEditing ? phase : "live"}>
+        <ViewEditFrame
+          session={session}
+          phase={isEditing ? phase : "live"}
+          onDiscard={() => setLeave(() => cancel)}
+        >
           {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys come from the text inside. */}
           <div ref={place} onKeyDown={onKeyDown} className="relative min-h-0 flex-1">
             <Layer hidden={shown !== "file"}>{read}</Layer>

@@ -13,11 +13,13 @@ interface ViewEditFrameProps {
   readonly session: ViewEditSession;
   /** What became of the view below the text that is edited. */
   readonly phase: ViewPhase;
+  /** Gives up the draft for the latest file, once the person has confirmed it. */
+  readonly onDiscard: () => void;
   readonly children: ReactNode;
 }
 
 /** What is told of an edit, around the text itself. */
-export function ViewEditFrame({ session, phase, children }: ViewEditFrameProps) {
+export function ViewEditFrame({ session, phase, onDiscard, children }: ViewEditFrameProps) {
   const { state, available, save } = session;
   const scope = useId();
   const { notice } = state;
@@ -38,7 +40,7 @@ export function ViewEditFrame({ session, phase, children }: ViewEditFrameProps) 
   }, [notice, scope, retry]);
   return (
     <div className="relative flex h-full flex-col">
-      <ViewEditNotice session={session} phase={phase} />
+      <ViewEditNotice session={session} phase={phase} onDiscard={onDiscard} />
       {children}
       <ToastStack scope={scope} actionAvailable={available} />
     </div>
@@ -46,7 +48,7 @@ export function ViewEditFrame({ session, phase, children }: ViewEditFrameProps) 
 }
 
 /** The one thing that the person has to know of the edit. */
-export function ViewEditNotice({ session, phase }: Omit<ViewEditFrameProps, "children">) {
+export function ViewEditNotice({ session, phase, onDiscard }: Omit<ViewEditFrameProps, "children">) {
   const { text } = useI18n();
   const { state, available, openLatest, closeLatest } = session;
   const { latest, conflict, unavailable, notice } = state;
@@ -68,6 +70,11 @@ export function ViewEditNotice({ session, phase }: Omit<ViewEditFrameProps, "chi
             label: text("chat.views.edit.latest.back"),
             track: "chat.views.edit.latest.back",
             onClick: closeLatest,
+          }}
+          extra={{
+            label: text("chat.views.edit.leave.discard"),
+            track: "chat.views.edit.leave.discard",
+            onClick: onDiscard,
           }}
         />
       </NoticePlace>
