@@ -70,7 +70,7 @@ const COMMANDS: Readonly<Record<string, Description>> = {
   },
   diff: {
     act: "shows",
-    shows: SHOWS,
+    shows: `${SHOWS} --check`,
     hides: HIDES,
     flags: `-spuUWabwzRMCBD# ${COMMITS} ${PATCHES} --cached --staged --merge-base --check`,
     texts: "-SGO",
@@ -170,7 +170,7 @@ const COMMANDS: Readonly<Record<string, Description>> = {
   },
   "checkout switch": {
     act: "changes",
-    spares: "-b -B -c -C --create --force-create --orphan",
+    spares: "-b -B -c -C --create --force-create",
     flags: `-qftldm --quiet --force --track --no-track --guess --no-guess --detach --ours --theirs --merge --progress
       --no-progress --discard-changes --ignore-other-worktrees --recurse-submodules --overlay --no-overlay`,
     texts: "-bBcC --create --force-create --orphan --conflict",

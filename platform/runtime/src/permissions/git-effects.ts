@@ -81,6 +81,12 @@ export function runGit(args: Arguments, place: Place): void {
 const among = (given: readonly GivenOption[], names: readonly string[]) =>
   given.some(({ name }) => names.includes(name));
 
+/**
+ * A file as it once was, by its path or its hash, which looks like a commit's. "git show" prints it whatever its options
+ * say, and under a tag's name other commands do.
+ */
+const PAST_FILE = /^[^/:]*:(?!\/)|^(?:.*-g)?[\da-f]{4,}(?:\^\{.*)?$/i;
+
 /** Words that only name things in these commands; with others they change settings or files. */
 const LOOKING: Readonly<Record<string, RegExp>> = {
   remote: /^(?:get-url|show)$/,
@@ -122,10 +128,13 @@ function runCommand(name: string, command: GitCommand, args: Arguments, place: P
   const isThere = (word: string | null) => folders.some((folder) => existsSync(pathFrom(folder, word ?? "")));
   const found = end < 0 ? words.filter((word) => isPattern(word) || isThere(word)) : behind;
   const paths = command.onlyNames ? [] : found.map((path) => (isPattern(path) ? null : path));
+  const isPastFile =
+    /^(?:show|tag)$/.test(name) && words.some((word) => word === null || PAST_FILE.test(word));
   const isShown =
-    act === "shows"
+    isPastFile ||
+    (act === "shows"
       ? !among(given, command.hides) || among(given, command.shows)
-      : among(given, command.shows);
+      : among(given, command.shows));
   if (isShown) showContents(name, words, paths, repositories, place);
   else if (act === "looks") for (const path of paths) touch(place, "read", path);
   if (act === "changes") changeFiles(name, command, given, words, paths, place);

@@ -201,6 +201,9 @@ const SENT: readonly (readonly [option: RegExp, file: RegExp])[] = [
   [/./, /^@(.+)/s],
 ];
 
+/** Curl works out braces and brackets itself: here they could stand for any host or file. "[::1]" is a host. */
+const SEVERAL_PLACES = /^file:.*[[{]|^(?:\w+:\/\/)?(?!\[[\da-f:.]+\])[^/?#]*[[{]/is;
+
 function runNetwork(name: string, roles: Roles, args: Arguments, place: Place): void {
   const { effects } = place;
   const { given, operands, isClear, isOpen } = readArguments(args, roles);
@@ -223,6 +226,7 @@ function runNetwork(name: string, roles: Roles, args: Arguments, place: Place): 
   const isLookup = name !== "curl" && name !== "wget";
   for (const address of operands) {
     if (isLookup && /^\+/.test(address ?? "")) continue;
+    if (name === "curl" && SEVERAL_PLACES.test(address ?? "")) spoil(place);
     const file = /^file:/i.test(address ?? "") ? pathOf(address ?? "") : undefined;
     if (file !== undefined) touch(place, "read", file);
     else effects.hosts.push(hostOf((address ?? "").replace(/^(?:@|\/\/)/, "")));

@@ -187,7 +187,8 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
     },
     diff: {
       act: "read",
-      deep: "-r --recursive",
+      // Of two folders it shows the files even without "-r".
+      deep: true,
       follows: "-r --recursive",
       flags: `-abBdcefinNpqrsTtuwyZE# --brief --report-identical-files --unified --context --side-by-side --recursive
         --new-file --ignore-case --ignore-all-space --ignore-space-change --ignore-blank-lines --color --text
@@ -303,7 +304,10 @@ const LOOKS: ReadonlyMap<string, RegExp> = new Map([
   ),
   ...each("go", /^version$/),
   ...each("docker podman", /^(?:--version|version|ps|images|info|logs|top|port)\b/),
-  ...each("systemctl", /^(?:status|is-active|is-enabled|list-units)\b/),
+  ...each(
+    "systemctl",
+    /^(?:status|is-active|is-enabled|list-units)(?: (?:--no-pager|--user|-l|\w[\w@.-]*))*$/,
+  ),
 ]);
 export const onlyLooks = (program: string, args: readonly (string | null)[]): boolean =>
   LOOKS.get(program)?.test(args.map((arg) => arg ?? "?").join(" ")) ?? false;
