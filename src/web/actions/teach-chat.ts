@@ -37,11 +37,12 @@ onAppDataReset(() => starts.clear());
 
 const findCoworker = (id: string) => getCoworkers().find((coworker) => coworker.id === id);
 
-/** Starts the chat and opens it, unless the person has gone elsewhere meanwhile. Says whether it has started. */
+/** Starts the chat and opens it, unless the person has gone elsewhere meanwhile or `mayOpen` says no. Says whether it has started. */
 export async function startTeachChat(
   coworkerId: string,
   text: I18n["text"],
   kind: TeachKind,
+  mayOpen: () => boolean = () => true,
 ): Promise<boolean> {
   const coworker = findCoworker(coworkerId);
   if (!coworker || !currentRuntime()) return false;
@@ -52,7 +53,7 @@ export async function startTeachChat(
     pending: null,
   };
   starts.set(key, start);
-  start.pending ??= runStart(key, start, coworkerId, text, kind)
+  start.pending ??= runStart(key, start, coworkerId, text, kind, mayOpen)
     .catch((error) => {
       reportHandledError(error, { site: "coworkers.teach-chat" });
       return false;
@@ -69,6 +70,7 @@ async function runStart(
   coworkerId: string,
   text: I18n["text"],
   kind: TeachKind,
+  mayOpen: () => boolean,
 ): Promise<boolean> {
   const client = currentRuntime();
   const coworker = findCoworker(coworkerId)?.value;
@@ -93,7 +95,7 @@ async function runStart(
   // A session that ended before its coworker got the message gives it to them now.
   if (result.reused) await resumeStart(sessionId);
   if (!findChat(sessionId)) await rereadRecord("chats", sessionId);
-  if (isThere()) openStartedChat(sessionId);
+  if (isThere() && mayOpen()) openStartedChat(sessionId);
   return true;
 }
 

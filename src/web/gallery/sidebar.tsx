@@ -15,6 +15,7 @@ const REST: Omit<SidebarRow, "id" | "title"> = {
   status: null,
   isRunning: false,
   schedule: null,
+  ranAt: null,
   agent: "Pimbo",
   helpers: [],
   historySessions: "",
@@ -36,7 +37,10 @@ const ROWS = [
   row("Did not answer", { status: STALLED }),
   row("Stopped", { status: STOPPED, isUnread: true }),
   row("Wants to run a command", { count: 2 }),
-  row("Every Monday at nine in the morning", { schedule: "Mondays at 9:00" }),
+  row("Every Monday at nine in the morning", {
+    schedule: "Mondays at 9:00",
+    ranAt: Date.UTC(2027, 0, 4, 9),
+  }),
   row("Has others help", {
     status: WORKING,
     helpers: [

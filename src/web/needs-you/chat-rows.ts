@@ -40,6 +40,7 @@ export function chatRowOf({ id, value }: ChatViewRow, sources: ChatRowSources): 
     startedForTeammate: value.started_by_message_id !== null,
     task: value.scheduled_for !== null ? "scheduled" : value.trained_task_id !== null ? "manual" : null,
     schedule: schedule && scheduleWithNextRun(i18n, schedule, nextRunOf(schedule.cron), now),
+    ranAt: value.scheduled_for === null ? null : Date.parse(value.scheduled_for),
   };
 }
 

@@ -24,6 +24,8 @@ export interface ChatRecordRow {
   readonly task: "scheduled" | "manual" | null;
   /** When that task runs. */
   readonly schedule: string | null;
+  /** The time of the schedule that started the chat. */
+  readonly ranAt: number | null;
 }
 
 /** What lists show of a chat. */
@@ -54,6 +56,7 @@ export interface ChatTreeRow {
   readonly unreadSessionIds: readonly string[];
   readonly badge: StatusDescriptor | null;
   readonly schedule: string | null;
+  readonly ranAt: number | null;
   /** Another chat started it, and it stands below that one. */
   readonly helper: boolean;
   /** How much waits for the person. */
@@ -383,6 +386,7 @@ function drawRow(slot: ChatSlot, { rowOf, isRunning, pending, helpers }: ChatTre
     unreadSessionIds: chat.unreadSessionIds,
     badge: chat.badge,
     schedule: chat.schedule,
+    ranAt: chat.ranAt,
     helper: slot.helper,
     pending: count,
     running,

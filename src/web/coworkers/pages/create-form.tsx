@@ -4,6 +4,7 @@ import { useEngineEligibility } from "../../engines/eligibility";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { COWORKERS_HASH } from "../../router/hashes";
+import { useCoworkers } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { Field } from "../../ui/field";
 import { focusElement } from "../../ui/focus";
@@ -14,6 +15,8 @@ import { useStillStartingText } from "../../ui/waits";
 import { pickRandomSuggestion } from "../display";
 import { EngineBox } from "./engine-box";
 import { saveCoworker } from "./save-coworker";
+
+const isSameName = (one: string, other: string) => one.trim().toLowerCase() === other.toLowerCase();
 
 interface CreateCoworkerFormProps {
   readonly onCancel: () => void;
@@ -33,7 +36,11 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
   const [isPending, setIsPending] = useState(false);
   const stillStarting = useStillStartingText(isPending);
   const field = useRef<HTMLInputElement>(null);
+  const cancelled = useRef(false);
   const name = written.trim();
+  const namesake = useCoworkers().find(
+    (other) => other.id !== id && isSameName(other.value.name, name),
+  )?.value;
   // On a touch screen the keyboard would cover what there is to read.
   useEffect(() => {
     if (!matchMedia("(pointer: coarse)").matches) field.current?.select();
@@ -49,7 +56,7 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
     if (isPending) return;
     setIsPending(true);
     const value = { name, engine: choice.engine || null, model: choice.model || null };
-    const outcome = await saveCoworker(id, value, i18n);
+    const outcome = await saveCoworker(id, value, i18n, () => !cancelled.current);
     setIsPending(false);
     const retry = () => void start();
     toggleErrorToast(
@@ -59,6 +66,11 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
     );
     toggleErrorToast(outcome !== "chat", { key: "firstRun.mivo.failed" }, { retry });
   });
+
+  const cancel = () => {
+    cancelled.current = true;
+    onCancel();
+  };
 
   return (
     <form
@@ -74,7 +86,7 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
             href: COWORKERS_HASH,
             track: "coworkers.title",
             label: text("coworkers.title"),
-            onClick: onCancel,
+            onClick: cancel,
           },
         ]}
         current={text("coworkers.create.title")}
@@ -86,6 +98,7 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
         label={text("coworkers.form.name")}
         value={written}
         error={wasTried && name === "" ? text("coworkers.form.nameRequired") : null}
+        {...(namesake && { help: text("coworkers.form.nameTaken", { name: namesake.name }) })}
         errorRole="alert"
         autoComplete="off"
         onChange={setWritten}
@@ -116,7 +129,7 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
         <p role="status" className="mr-auto text-secondary text-small">
           {isPending && (stillStarting ?? text("coworkers.form.starting"))}
         </p>
-        <Button variant="secondary" track="common.cancel" onClick={onCancel}>
+        <Button variant="secondary" track="common.cancel" onClick={cancel}>
           {text("common.cancel")}
         </Button>
         <Button

@@ -15,7 +15,7 @@ interface CoworkerRemoval {
   readonly dialog: ReactNode;
 }
 
-async function removeCoworker(id: string): Promise<boolean> {
+export async function removeCoworker(id: string): Promise<boolean> {
   const isDone = await confirmLifecycle("coworker", "remove", id);
   // Nobody is to be seen in the list who has just been removed.
   if (isDone) await rereadRecord("coworkers", id);

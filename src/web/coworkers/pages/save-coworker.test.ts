@@ -45,3 +45,15 @@ it("opens one chat however often it is asked for, and leaves the person where th
   expect(currentRoute().name).toBe("settings");
   expect(await startTeachChat("nobody", i18n.text, "work")).toBe(false);
 });
+
+it("leaves nothing of a coworker whom the person no longer wants while they are being made", async () => {
+  window.location.hash = "#/coworkers";
+  let isWanted = true;
+  const saving = saveCoworker("bo", value("Bo"), i18n, () => isWanted);
+  await vi.waitFor(() => expect(getCoworkers().map(({ id }) => id)).toContain("bo"));
+  isWanted = false;
+  expect(await saving).toBe("cancelled");
+  await vi.waitFor(() => expect(getCoworkers().map(({ id }) => id)).not.toContain("bo"));
+  await vi.waitFor(() => expect(chatsOf("bo")).toEqual([]));
+  expect(currentRoute().name).toBe("coworkers");
+});

@@ -32,6 +32,8 @@ export interface SidebarRow {
   readonly status: StatusDescriptor | null;
   readonly isRunning: boolean;
   readonly schedule: string | null;
+  /** When the task ran that the chat is about: the others of its runs have the same title. */
+  readonly ranAt: number | null;
   readonly agent: string;
   readonly helpers: readonly HelperTask[];
   /** The sessions whose events are worth following while the row shows; ids are separated by commas. */
@@ -100,6 +102,7 @@ const newChatRow = (chat: ChatTreeRow, agent: string): SidebarRow => ({
   status: chat.badge && (chat.pending > 0 ? NEEDS_YOU : chat.badge),
   isRunning: chat.running,
   schedule: chat.schedule,
+  ranAt: chat.ranAt,
   agent,
   helpers: chat.helpers,
   historySessions: historySessions(chat.helpers, chat.runningSessionId, chat.unreadSessionIds),
@@ -132,6 +135,7 @@ function threadRow(thread: ThreadRow, chats: readonly NamedChat[]): SidebarRow {
     status: thread.badge,
     isRunning: false,
     schedule: chat?.schedule ?? null,
+    ranAt: chat?.ranAt ?? null,
     agent: thread.lead.name,
     helpers,
     historySessions: historySessions(helpers, chat?.runningSessionId ?? null, unreadSessionIds),

@@ -1,6 +1,7 @@
 import { SESSION_TITLE_MAX } from "@mivo/shared/runtime/protocol/ids";
 import { memo, Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { useI18n } from "../../i18n/use-i18n";
+import { isSameDay } from "../../i18n/when";
 import { chatHash } from "../../router/hashes";
 import { retainFollowedSessions } from "../../sync/session-follower";
 import { UnreadCount } from "../../ui/badge";
@@ -114,6 +115,17 @@ export const SidebarChatRow = memo(function SidebarChatRow({ row, currentChat }:
   );
 });
 
+/** Tells the runs of one task apart. */
+function RunTime({ at }: { readonly at: number }) {
+  const { formatTime, formatShortDay } = useI18n();
+  const date = new Date(at);
+  return (
+    <span className="shrink-0 text-caption text-secondary">
+      {isSameDay(date, new Date()) ? formatTime(date) : formatShortDay(date)}
+    </span>
+  );
+}
+
 interface ChatLineProps {
   readonly row: SidebarRow;
   readonly current: boolean;
@@ -123,7 +135,7 @@ interface ChatLineProps {
 
 function ChatLine({ row, current, isBelow = row.isHelper }: ChatLineProps) {
   const { text } = useI18n();
-  const { chatId, title, isUnread, schedule, helpers, count, origin } = row;
+  const { chatId, title, isUnread, schedule, ranAt, helpers, count, origin } = row;
   const hasDraft = useHasDraft(chatId);
   const bar = rowBar(row);
   const content = (
@@ -132,6 +144,7 @@ function ChatLine({ row, current, isBelow = row.isHelper }: ChatLineProps) {
       <span className={`min-w-0 flex-1 truncate ${isUnread ? "font-semibold text-primary" : ""}`}>
         {title}
       </span>
+      {ranAt !== null && <RunTime at={ranAt} />}
       {schedule !== null && (
         <span role="img" aria-label={schedule} title={schedule} className="flex shrink-0">
           <Icon name="clock" size={12} />

@@ -18,16 +18,18 @@ export function runTaskIn(text: I18n["text"], { id, name, task }: TaskItem, proj
 interface RunNowButtonProps {
   /** The task's name. */
   readonly task: string;
+  /** Says why it cannot run, in place of what the button does. */
+  readonly reason?: string | undefined;
   readonly disabled?: boolean | undefined;
   readonly onClick?: () => void;
 }
 
-export function RunNowButton({ task, disabled, onClick }: RunNowButtonProps) {
+export function RunNowButton({ task, reason, disabled = reason !== undefined, onClick }: RunNowButtonProps) {
   const { text } = useI18n();
   return (
     <IconButton
       icon="play"
-      label={text("skills.run.now", { task })}
+      label={reason ?? text("skills.run.now", { task })}
       track="skills.run.now"
       disabled={disabled}
       onClick={onClick}
@@ -63,9 +65,10 @@ export function RunTaskButton({ item, compact = false }: RunTaskButtonProps) {
       />
     );
   const run = () => first && runTaskIn(text, item, first.id);
-  if (compact) return <RunNowButton task={item.name} disabled={!first} onClick={run} />;
+  const reason = first ? undefined : text("skills.run.noProject");
+  if (compact) return <RunNowButton task={item.name} reason={reason} onClick={run} />;
   return (
-    <Button variant="primary" track="skills.runNow" disabled={!first} onClick={run}>
+    <Button variant="primary" track="skills.runNow" disabled={!first} title={reason} onClick={run}>
       <Icon name="play" size={14} />
       {text("skills.runNow")}
     </Button>

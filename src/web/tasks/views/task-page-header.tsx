@@ -7,7 +7,7 @@ import { DropdownMenu } from "../../ui/menu";
 import { PageHeader } from "../../ui/page-chrome";
 import type { TaskItem } from "../coworker-tasks";
 import { useTaskRemoval } from "./remove-task";
-import { RunTaskButton } from "./run-task";
+import { RunTaskButton, useOpenProjects } from "./run-task";
 
 interface TaskDetailHeaderProps {
   readonly item: TaskItem;
@@ -22,12 +22,13 @@ export function TaskDetailHeader({ item, agent, narrow }: TaskDetailHeaderProps)
   const { name, description, task } = item;
   const publish = usePublishMenuItem({ kind: "skill", id: item.id });
   const removal = useTaskRemoval(agent);
+  const cannotRun = useOpenProjects().length === 0;
   return (
     <>
       <PageHeader
         title={name}
         description={description}
-        meta={text("skills.detail.metaEverywhere")}
+        meta={text(cannotRun ? "skills.run.noProject" : "skills.detail.metaEverywhere")}
         narrow={narrow}
         actions={
           <>

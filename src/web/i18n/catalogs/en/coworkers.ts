@@ -31,6 +31,7 @@ export const EN_COWORKERS = {
   "coworkers.form.name": "Name",
   "coworkers.form.pickAnotherName": "Pick another name",
   "coworkers.form.nameRequired": "Enter a name.",
+  "coworkers.form.nameTaken": "You already have a teammate called {name}. Another name tells them apart.",
   "coworkers.form.startChat": "Start chat",
   "coworkers.form.starting": "Starting the chat…",
   // {time} reads like 1:05.

@@ -8,6 +8,7 @@ export const EN_SKILLS = {
   "skills.run.threadTitle": "{task} · {date}",
   "skills.run.prompt": "{task}",
   "skills.run.chooseProject": "Which project should this run in?",
+  "skills.run.noProject": "Create a project first: tasks run in one.",
   "skills.saved.line": "{agent} saved a new task: {task}",
   "skills.saved.open": "Open",
   "skills.saved.remove": "Remove",

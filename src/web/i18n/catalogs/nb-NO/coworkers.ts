@@ -34,6 +34,8 @@ export const NB_COWORKERS: Translation<typeof EN_COWORKERS> = {
   "coworkers.form.name": "Navn",
   "coworkers.form.pickAnotherName": "Velg et annet navn",
   "coworkers.form.nameRequired": "Skriv inn et navn.",
+  "coworkers.form.nameTaken":
+    "Du har allerede en teamkollega som heter {name}. Med et annet navn kan du skille dem fra hverandre.",
   "coworkers.form.startChat": "Start samtale",
   "coworkers.form.starting": "Starter samtalen…",
   "coworkers.form.stillStarting": "Starter fortsatt samtalen · {time}",

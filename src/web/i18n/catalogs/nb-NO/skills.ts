@@ -12,6 +12,7 @@ export const NB_SKILLS: Translation<typeof EN_SKILLS> = {
   "skills.run.threadTitle": "{task} · {date}",
   "skills.run.prompt": "{task}",
   "skills.run.chooseProject": "Hvilket prosjekt skal oppgaven kjøre i?",
+  "skills.run.noProject": "Lag et prosjekt først: Oppgaver kjører i et prosjekt.",
   "skills.saved.line": "{agent} lagret en ny oppgave: {task}",
   "skills.saved.open": "Åpne",
   "skills.saved.remove": "Fjern",

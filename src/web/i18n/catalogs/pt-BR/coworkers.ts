@@ -35,6 +35,8 @@ export const PT_COWORKERS: Translation<typeof EN_COWORKERS> = {
   "coworkers.form.name": "Nome",
   "coworkers.form.pickAnotherName": "Sortear outro nome",
   "coworkers.form.nameRequired": "Digite um nome.",
+  "coworkers.form.nameTaken":
+    "Você já tem um colega de equipe chamado {name}. Com outro nome, fica fácil distinguir os dois.",
   "coworkers.form.startChat": "Iniciar conversa",
   "coworkers.form.starting": "Iniciando a conversa…",
   "coworkers.form.stillStarting": "Ainda iniciando a conversa · {time}",

@@ -12,6 +12,7 @@ export const PT_SKILLS: Translation<typeof EN_SKILLS> = {
   "skills.run.threadTitle": "{task} · {date}",
   "skills.run.prompt": "{task}",
   "skills.run.chooseProject": "Em qual projeto executar a tarefa?",
+  "skills.run.noProject": "Crie um projeto primeiro: as tarefas são executadas em um projeto.",
   "skills.saved.line": "{agent} salvou uma nova tarefa: {task}",
   "skills.saved.open": "Abrir",
   "skills.saved.remove": "Remover",
