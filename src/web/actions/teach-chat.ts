@@ -12,6 +12,7 @@ import {
   schedulePlacementInstructions,
   teammateInstructions,
 } from "../coworkers/instructions/teammate";
+import { isLaunchFolderMissing } from "../coworkers/start-result";
 import { type I18n, useI18n } from "../i18n/use-i18n";
 import { openStartedChat } from "../router/router";
 import { currentRuntime } from "../stores/current-runtime";
@@ -89,6 +90,8 @@ async function runStart(
     engine: coworker.engine,
     model: coworker.model,
   });
+  // Another try needs another folder.
+  if (isLaunchFolderMissing(result)) starts.delete(key);
   if (!result.ok || starts.get(key)?.starter !== starter) return false;
   starts.delete(key);
   const { sessionId } = result;

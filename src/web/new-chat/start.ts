@@ -23,13 +23,14 @@ import { useStore } from "../hooks/use-store";
 import { createProjectChatStarter } from "../projects/chat-start";
 import { continueInStartedChat, openStartedChat, type TaskRun } from "../router/router";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
-import { referencesOf } from "../stores/draft";
+import { isEmptyDraft, referencesOf } from "../stores/draft";
 import {
   appendToDraft,
   clearArrived,
   draftsLoaded,
   newChatDraftKey,
   personalDraftKey,
+  subscribeDrafts,
 } from "../stores/drafts";
 import { useKeyedStore } from "../stores/keyed-store";
 import { onAppDataReset } from "../stores/lifecycle";
@@ -60,6 +61,8 @@ type NewChatStartState =
 
 type NewChatStartEvent =
   | { readonly type: "held" }
+  /** Nothing is left that could go out. */
+  | { readonly type: "emptied" }
   | { readonly type: "began"; readonly start: Start }
   | { readonly type: "ended"; readonly start: Start; readonly failure: StartFailure | null }
   /** What went wrong counts no more. */
@@ -72,6 +75,8 @@ function newChatStartStep(state: NewChatStartState, event: NewChatStartEvent): N
   switch (event.type) {
     case "held":
       return { phase: "held" };
+    case "emptied":
+      return state.phase === "held" ? WRITING : state;
     case "began":
       return { phase: "starting", start: event.start };
     case "ended":
@@ -163,7 +168,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     let failure: StartFailure | null;
     try {
       failure = errand
-        ? await startErrand(client, errand, latest.signal)
+        ? await startErrand(client, errand, latest.signal, inNewFolder)
         : await startSession(client, start, message, latest.signal, inNewFolder);
     } catch (error) {
       reportHandledError(error, { site: "chat.start" });
@@ -224,12 +229,22 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
 
   async function startErrand(
     client: RuntimeCaller,
-    { request, started }: Errand,
+    { request, started, ...shown }: Errand,
     signal: AbortSignal,
+    inNewFolder: boolean,
   ): Promise<StartFailure | null> {
     await abandoner.settled();
     if (signal.aborted) return null;
-    const result = await runPlan(client, signal, request);
+    /** The errand keeps its new key, so that one chat comes of however many tries. */
+    const replaceMissingFolder = async () => {
+      const key = crypto.randomUUID();
+      errand = { ...shown, ...(started && { started }), request: { ...request, key } };
+      return key;
+    };
+    const result = await runPlan(client, signal, {
+      ...request,
+      ...(inNewFolder && { replaceMissingFolder }),
+    });
     if (!result?.ok) return result;
     errand = null;
     if (!isShown) return null;
@@ -346,6 +361,9 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
       void draftsLoaded().then(findEarlier);
       const stopFollowing = [
         subscribeChats(clearEarlier),
+        subscribeDrafts(() => {
+          if (!errand && isEmptyDraft(draft.read())) step({ type: "emptied" });
+        }, draftId),
         startsUnderway.subscribeTo(draftId, () => void findEarlier()),
         onRuntimeChange(() => {
           if (state.getSnapshot().phase === "held" && currentRuntime()) void begin(false);

@@ -82,7 +82,8 @@ const savedDraft = (id: string): Draft => saving.get(id) ?? storedDraft(id);
 const draftIds = (): ReadonlySet<string> =>
   new Set([...edits.getSnapshot().keys(), ...getDrafts().map(({ id }) => id)]);
 
-function subscribeDrafts(listener: () => void, id?: string): () => void {
+/** Hears of changes of one draft, or of all. */
+export function subscribeDrafts(listener: () => void, id?: string): () => void {
   const stops = [
     id === undefined ? edits.subscribe(listener) : edits.subscribeTo(id, listener),
     draftsStore.subscribe(listener),
