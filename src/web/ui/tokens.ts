@@ -527,11 +527,6 @@ export const DESIGN_TOKENS = {
         value: "40px",
         usage: "the small picture of a file in the composer",
       },
-      {
-        name: "size-picture-frame",
-        value: "112px",
-        usage: "what the dialog of a picture takes of the window's height beside the picture",
-      },
       { name: "size-picture-height", value: "144px", usage: "height of a sent picture in the chat" },
       { name: "size-picture", value: "240px", usage: "width of a sent picture in the chat" },
       { name: "size-aside", value: "260px", usage: "a details list's side column; a menu's width" },

@@ -117,7 +117,7 @@ function AttachmentDialog({ id, name, onClose }: SentPictureProps & { readonly o
           src={source}
           alt={name}
           onError={() => setSource(null)}
-          className="max-h-[calc(100dvh-var(--spacing-picture-frame))] max-w-full self-center rounded-lg object-contain"
+          className="min-h-0 max-w-full self-center rounded-lg object-contain"
         />
       ) : source === null ? (
         <p role="status">{text("chat.attachments.failed")}</p>

@@ -225,10 +225,19 @@ function useFocusedTurn(
 function showMessage(view: HTMLElement | null, message: HTMLElement | null | undefined) {
   if (!view || !message) return;
   const isLong = message.offsetHeight > view.clientHeight;
-  const words = isLong ? message.querySelector("mark") : null;
+  const words = isLong ? rarest([...message.querySelectorAll("mark")]) : null;
   const { top, height } = (words ?? message).getBoundingClientRect();
   const room = isLong && !words ? 0 : (view.clientHeight - height) / 2;
   view.scrollTop += top - view.getBoundingClientRect().top - room;
+}
+
+/** Of several words that were searched for, the first place of the one that says most: "the" stands everywhere. */
+function rarest(marks: readonly HTMLElement[]): HTMLElement | null {
+  const word = ({ textContent }: HTMLElement) => textContent.toLowerCase();
+  const counts = new Map<string, number>();
+  for (const mark of marks) counts.set(word(mark), (counts.get(word(mark)) ?? 0) + 1);
+  const least = Math.min(...counts.values());
+  return marks.find((mark) => counts.get(word(mark)) === least) ?? null;
 }
 
 /** Has the scroller follow the text that the coworker is writing. */
