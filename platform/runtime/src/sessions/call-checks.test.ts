@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
@@ -9,7 +9,7 @@ const cwd = mkdtempSync(join(tmpdir(), "mivo-call-checks-"));
 afterAll(() => rmSync(cwd, { recursive: true }));
 
 /** The checks of a session under one limit, whose person says yes to everything. */
-function underLimit(commands: readonly string[], read_paths: readonly string[] = []) {
+function underLimit(commands: readonly string[], read_paths: readonly string[] = [], sessionMode = "ask") {
   const policy = LimitPolicySchema.parse({ commands, read_paths });
   const mode = read_paths.length > 0 ? "enforced" : "ask_first";
   const limit = { id: "l", text: "Ask before you push", mode, policy };
@@ -19,9 +19,15 @@ function underLimit(commands: readonly string[], read_paths: readonly string[] =
   const begin = () => ({ asks: { askPermission }, over: new AbortController().signal });
   const first = begin();
   const ports = {
-    context: { limits: { forJudge }, directory: join(cwd, "runtime"), environment: {}, log: () => {} },
+    context: {
+      limits: { forJudge },
+      directory: join(cwd, "runtime"),
+      environment: {},
+      log: () => {},
+      workFolders: { allows: () => true },
+    },
     store: { limitsPlaceOf: () => ({}), askPathsOf: () => [] },
-    row: () => ({ cwd, harness_id: "claude", mode: "ask", writable_dirs: [] }),
+    row: () => ({ cwd, harness_id: "claude", mode: sessionMode, writable_dirs: [] }),
     servers: () => [],
     fenced: () => [],
     turn,
@@ -69,4 +75,31 @@ it("looks for later lines only in folders to which a line has gone that ran", as
   expect(await run("ls")).toBeNull();
   expect(await run("cd docs/deep; date")).toBeNull();
   expect(await run("cat ../../secret/key.txt")).not.toBeNull();
+});
+
+it("asks about no command that only reads where the coworker works", async () => {
+  symlinkSync(tmpdir(), join(cwd, "elsewhere"));
+  const { checks } = underLimit([], [], "auto");
+  const answers: Record<string, string | null> = {};
+  const ask = async (command: string) => {
+    const question = { tool: "Bash", input: command, description: null, kind: null };
+    answers[command] = await checks.asked(question as never, { id: command, input: { command } });
+  };
+  const free = ["ls -la", "cd src && cat a.txt | head -3", "grep -rn beans .", "find . -name a.txt"];
+  const asked = [
+    "cat ../a.txt",
+    "cat elsewhere/a.txt",
+    "grep -R beans .",
+    "cat *.txt",
+    "cat a.txt > b.txt",
+    "find . -delete",
+    "ls; printenv",
+    "ls; kill 1",
+    'cat <<< "$SHOP_KEY"',
+    "./ls",
+    "sudo ls",
+    "npm test",
+  ];
+  for (const command of [...free, ...asked]) await ask(command);
+  expect(Object.keys(answers).filter((command) => answers[command] === "allow")).toEqual(free);
 });

@@ -12,6 +12,7 @@ import { shownInput } from "../harness/tool-calls";
 import { serverToolIn, withKnownFields } from "../harness/tool-reports";
 import type { FencedFolder } from "../permissions/fenced-folders";
 import { judge } from "../permissions/judge";
+import { onlyReads } from "../permissions/only-reads";
 import { realPath } from "../permissions/real-path";
 import { effectsOf } from "../permissions/tool-call";
 import type { Asks } from "./asks";
@@ -165,21 +166,33 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     return place ? context.limits.of(place) : [];
   };
 
-  /** The person wants no questions about edits where the coworker works; most apps see to that themselves. */
-  function isUsualEdit(tool: string, input: unknown): boolean {
+  /**
+   * The person wants no questions about edits where the coworker works, nor about commands that only read there. Most apps
+   * see to that themselves.
+   */
+  function isUsual(tool: string, input: unknown): boolean {
     const { cwd, writable_dirs, mode, harness_id } = row();
     const { gate, asksForEdits, obeys }: AiApp = AI_APPS[EngineIdSchema.parse(harness_id)];
-    if (mode !== "auto" || (gate && !asksForEdits)) return false;
+    if (mode !== "auto") return false;
     const folders = [cwd, ...writable_dirs].filter(context.workFolders.allows).map(realPath);
-    const { kind, touches } = effectsOf({ tool, input, cwd, served: servedBy(tool) }, context.environment);
-    const isHere = (path: string | null) => {
+    const effects = effectsOf({ tool, input, cwd, visited, served: servedBy(tool) }, context.environment);
+    const { kind, touches } = effects;
+    const folderOf = (path: string) => folders.find((folder) => isWithin(folder, path));
+    if (kind === "runCommand")
+      return onlyReads(effects, input) && touches.every(({ path }) => path && folderOf(realPath(path)));
+    const isUsualEdit = (path: string | null) => {
       if (path === null) return false;
       const real = realPath(path);
-      const inside = folders.find((folder) => isWithin(folder, real));
+      const inside = folderOf(real);
       // The app would run or obey what stands there.
       return inside !== undefined && !obeys.some((name) => isWithin(join(inside, name), real));
     };
-    return kind === "editFiles" && touches.length > 0 && touches.every(({ path }) => isHere(path));
+    return (
+      (!gate || asksForEdits === true) &&
+      kind === "editFiles" &&
+      touches.length > 0 &&
+      touches.every(({ path }) => isUsualEdit(path))
+    );
   }
 
   return {
@@ -252,7 +265,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       const call = { id: callId, tool: question.tool, input, cwd: row().cwd };
       const known = keysOf(call).map((key) => answers.get(key));
       const answer = known.find((given) => given !== undefined) ?? (await check(call, question))?.decision;
-      return answer ?? (isUsualEdit(call.tool, input) ? "allow" : null);
+      return answer ?? (isUsual(call.tool, input) ? "allow" : null);
     },
   };
 }

@@ -187,7 +187,7 @@ function fieldsPreview(toolInput: ToolInputFields): AskPreview | null {
 /** The texts of files, each below its name. */
 function filesPreview(toolInput: ToolInputFields): AskPreview {
   const files = inputEntries(toolInput).map(([name, text]) => `${name}\n\n${text.trim()}`);
-  return { type: "command", text: withHiddenShown(files.join("\n\n")), cut: toolInput.cut, whole: false };
+  return linesPreview(files.join("\n\n"), toolInput.cut);
 }
 
 /** The ways in which an input may say what is written. */
@@ -292,10 +292,7 @@ export function describeCommandAsk(
   const understood = entries ? [] : result.actions.map(place);
   const actions =
     understood.length === 0 || (cut && !understood.includes(base)) ? [...understood, base] : understood;
-  const text = withHiddenShown(command);
-  const preview: AskPreview = entries
-    ? { type: "fields", entries, cut }
-    : { type: "command", text, cut, whole: !cut && showsAtOnce(text) };
+  const preview: AskPreview = entries ? { type: "fields", entries, cut } : linesPreview(command, cut);
   // Whoever reads what a command is for has to see that it does nothing else.
   const isInSight = preview.type === "command" && preview.whole;
   const description = isInSight ? describedAs(command, toolInput, options) : null;
@@ -309,6 +306,11 @@ export function describeCommandAsk(
     also: description === null ? null : (change ?? null),
     preview,
   };
+}
+
+function linesPreview(written: string, cut: boolean): AskPreview {
+  const text = withHiddenShown(written);
+  return { type: "command", text, cut, whole: !cut && showsAtOnce(text) };
 }
 
 const LINES_AT_ONCE = 12;

@@ -35,8 +35,8 @@ export function DeliveredMessage(props: DeliveredMessageProps) {
   const focus = useContext(MessageFocusContext);
   const message = (
     <>
-      <MessageWithDelivery {...props} />
       {"limitsChanged" in props.message && <LimitsChangedNote agent={props.agent} text={props.text} />}
+      <MessageWithDelivery {...props} />
     </>
   );
   if (!focus || !("seq" in props.message) || props.message.seq !== focus.seq) return message;
@@ -47,7 +47,7 @@ export function DeliveredMessage(props: DeliveredMessageProps) {
   );
 }
 
-/** With this message the coworker heard that its limits have changed. */
+/** Stands before the message with which the coworker hears of them, as they count from there on. */
 const LimitsChangedNote = ({ agent, text }: Pick<DeliveredMessageProps, "agent" | "text">) => (
   <p role="status" className="text-right text-caption text-secondary">
     {text("limits.changed", { agent })}

@@ -233,7 +233,9 @@ it("says what a limit was there to prevent when it refused a call, whatever beca
   const payload = { tool: "Bash", input: '{"command":"rm a"}', reason: "Keep a", limit_id: "keep" };
   const steps: readonly Step[] = [said("Go", 1), ["tool_refused", { ...payload, limit_kind: "deleteFiles" }]];
   const [turn] = buildTranscript(inputOf(eventsOf(steps), { limitKind: () => "runCommand" })).turns;
-  expect(turn?.items).toMatchObject([{ refusal: { limit: "Keep a", kind: "deleteFiles" } }]);
+  expect(turn?.items).toMatchObject([
+    { refusal: { limit: "Keep a", kind: "deleteFiles", facts: { count: 0 } } },
+  ]);
 });
 
 it.each<[end: readonly Step[], state: string]>([

@@ -52,7 +52,9 @@ export function applyToolRefusal(
     if (call) call.refused = true;
     const ask = describeToolAsk(harness, tool, input, cwd);
     const facts = describeAskedFacts(kind, { ask, tool, input }, project, cwd);
-    return { seq, limit: reason, kind, facts, at };
+    // Nobody knows how many files a command would have touched.
+    const count = ask.type === "runCommand" ? 0 : facts.count;
+    return { seq, limit: reason, kind, facts: { ...facts, count }, at };
   }
   const stop = cause === undefined ? limitRefusalCategory(reason) : null;
   const stopped = { output: reason, failed: true };

@@ -340,13 +340,13 @@ export const EN_CHAT_CONVERSATION = {
   "chat.permissionUnanswered.installSoftware": "Not answered: install {software}",
   "chat.permissionUnanswered.useTool": "Not answered: use {tool}",
   "chat.permissionBlocked.readFiles":
-    "{agent} tried to read {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
+    "{agent} tried to read {count, plural, =0 {files} one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
   "chat.permissionBlocked.editFiles":
-    "{agent} tried to create or change {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
+    "{agent} tried to create or change {count, plural, =0 {files} one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
   "chat.permissionBlocked.deleteFiles":
-    "{agent} tried to delete {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
+    "{agent} tried to delete {count, plural, =0 {files} one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
   "chat.permissionBlocked.moveFiles":
-    "{agent} tried to move or rename {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
+    "{agent} tried to move or rename {count, plural, =0 {files} one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
   "chat.permissionBlocked.runCommand":
     "{agent} tried to run a command {where, select, chat {in the chat folder} other {in {project}}}.",
   "chat.permissionBlocked.openWebsite": "{agent} tried to open {site}.",

@@ -320,13 +320,13 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionUnanswered.installSoftware": "Ikke besvart: installere {software}",
   "chat.permissionUnanswered.useTool": "Ikke besvart: bruke {tool}",
   "chat.permissionBlocked.readFiles":
-    "{agent} prøvde å lese {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
+    "{agent} prøvde å lese {count, plural, =0 {filer} one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
   "chat.permissionBlocked.editFiles":
-    "{agent} prøvde å opprette eller endre {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
+    "{agent} prøvde å opprette eller endre {count, plural, =0 {filer} one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
   "chat.permissionBlocked.deleteFiles":
-    "{agent} prøvde å slette {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
+    "{agent} prøvde å slette {count, plural, =0 {filer} one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
   "chat.permissionBlocked.moveFiles":
-    "{agent} prøvde å flytte eller endre navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
+    "{agent} prøvde å flytte eller endre navn på {count, plural, =0 {filer} one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
   "chat.permissionBlocked.runCommand":
     "{agent} prøvde å kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}.",
   "chat.permissionBlocked.openWebsite": "{agent} prøvde å åpne {site}.",

@@ -325,13 +325,13 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionUnanswered.installSoftware": "Sem resposta: instalar {software}",
   "chat.permissionUnanswered.useTool": "Sem resposta: usar {tool}",
   "chat.permissionBlocked.readFiles":
-    "{agent} tentou ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
+    "{agent} tentou ler {count, plural, =0 {arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
   "chat.permissionBlocked.editFiles":
-    "{agent} tentou criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
+    "{agent} tentou criar ou alterar {count, plural, =0 {arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
   "chat.permissionBlocked.deleteFiles":
-    "{agent} tentou excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
+    "{agent} tentou excluir {count, plural, =0 {arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
   "chat.permissionBlocked.moveFiles":
-    "{agent} tentou mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
+    "{agent} tentou mover ou renomear {count, plural, =0 {arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
   "chat.permissionBlocked.runCommand":
     "{agent} tentou executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}.",
   "chat.permissionBlocked.openWebsite": "{agent} tentou abrir {site}.",
