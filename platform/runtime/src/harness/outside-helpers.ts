@@ -16,6 +16,9 @@ const user = String(process.getuid?.());
 const SOCKETS = join("/run/user", user);
 const BUS = join(SOCKETS, "bus");
 
+/** Terminals of GNU Screen, which works only in a folder where everybody may write. */
+const SCREENS = "/run/screen";
+
 /** Containers, which coworkers may well need: these stay open, and so does the way out. */
 const CONTAINERS = ["docker.sock", "podman"].map((name) => join(SOCKETS, name));
 /** Keep keys and hand none out. */
@@ -99,11 +102,11 @@ export async function closeWaysOut(
     // Something else lies there.
     return null;
   }
-  const closed = [terminals, "/tmp/.X11-unix", SOCKETS].filter((path) => existsSync(path));
+  const closed = [terminals, SCREENS, "/tmp/.X11-unix", SOCKETS].filter((path) => existsSync(path));
   const back = [...CONTAINERS, ...KEYS].filter((path) => existsSync(path));
   const closing = [
     ...APART,
-    ...closed.flatMap((path) => ["--perms", "0700", "--tmpfs", path]),
+    ...closed.flatMap((path) => ["--perms", path === SCREENS ? "1777" : "0700", "--tmpfs", path]),
     ...back.flatMap((path) => ["--bind", path, path]),
   ];
   if (!existsSync(BUS)) return closing;
