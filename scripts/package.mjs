@@ -30,6 +30,7 @@ export async function buildForOthers(version, settingsFile = join(root, "resourc
   prepare();
   const { buildRelease, importSource } = await import("./build.mjs");
   const { describeRelease } = await importSource("src/main/start/release-settings.ts");
+  const { PACKAGING_MESSAGES } = await importSource("packages/shared/src/i18n/messages/packaging.ts");
   const { default: settings } = await import(pathToFileURL(resolve(settingsFile)).href);
   const commit = currentCommit();
   let release;
@@ -44,7 +45,13 @@ export async function buildForOthers(version, settingsFile = join(root, "resourc
   rmSync(folder, { recursive: true, force: true });
   const define = Object.entries(release.define).map(([name, value]) => [name, JSON.stringify(value)]);
   const modules = await buildRelease(folder, Object.fromEntries(define));
-  return { release, commit, folder, modules };
+  const texts = {
+    summary: PACKAGING_MESSAGES.en["packaging.summary"],
+    summaryNorwegian: PACKAGING_MESSAGES["nb-NO"]["packaging.summary"],
+    summaryPortuguese: PACKAGING_MESSAGES["pt-BR"]["packaging.summary"],
+    description: PACKAGING_MESSAGES.en["packaging.description"],
+  };
+  return { release, texts, commit, folder, modules };
 }
 
 /** Reports of a crash name it. Sources that were not checked out have none. */
@@ -56,7 +63,7 @@ function currentCommit() {
 }
 
 /** Makes a version's package and its update feed in the channel's part of the folder that people update from. */
-export function pack({ release, commit, folder, modules }, version, updates) {
+export function pack({ release, texts, commit, folder, modules }, version, updates) {
   const { name, productName, channel } = release;
   const tree = join(work, name);
   rmSync(tree, { recursive: true, force: true });
@@ -71,9 +78,9 @@ export function pack({ release, commit, folder, modules }, version, updates) {
       dereference: true,
       filter: (path) => !/\.(?:map|d\.[cm]?ts)$/.test(path),
     });
-  /** Writes a file of `resources/linux/` with the release's names in it. */
+  /** Writes a file of `resources/linux/` with the release's names and texts in it. */
   const write = (source, path, mode, more) => {
-    const values = { ...release, debianVersion: version.replace("-", "~"), ...more };
+    const values = { ...release, ...texts, debianVersion: version.replace("-", "~"), ...more };
     const text = readFileSync(join(root, "resources/linux", source), "utf8");
     const filled = text.replace(/\{([a-zA-Z]+)\}/g, (braces, key) => values[key] ?? braces);
     writeFileSync(place(path), filled, { mode });

@@ -23,7 +23,6 @@ import { EN_MARKETPLACE } from "./marketplace";
 import { EN_NEEDS_YOU } from "./needs-you";
 import { EN_NEW_CHAT } from "./new-chat";
 import { EN_NEW_PROJECT } from "./new-project";
-import { EN_PACKAGING } from "./packaging";
 import { EN_PROFILE } from "./profile";
 import { EN_PROJECT } from "./project";
 import { EN_REPORT } from "./report";
@@ -64,7 +63,6 @@ export const EN_CATALOG = joinTables(
   EN_NEEDS_YOU,
   EN_NEW_CHAT,
   EN_NEW_PROJECT,
-  EN_PACKAGING,
   EN_PROFILE,
   EN_PROJECT,
   EN_REPORT,

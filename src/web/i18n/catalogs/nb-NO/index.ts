@@ -22,7 +22,6 @@ import { NB_MARKETPLACE } from "./marketplace";
 import { NB_NEEDS_YOU } from "./needs-you";
 import { NB_NEW_CHAT } from "./new-chat";
 import { NB_NEW_PROJECT } from "./new-project";
-import { NB_PACKAGING } from "./packaging";
 import { NB_PROFILE } from "./profile";
 import { NB_PROJECT } from "./project";
 import { NB_REPORT } from "./report";
@@ -59,7 +58,6 @@ export const NB_NO_CATALOG = joinTables(
   NB_NEEDS_YOU,
   NB_NEW_CHAT,
   NB_NEW_PROJECT,
-  NB_PACKAGING,
   NB_PROFILE,
   NB_PROJECT,
   NB_REPORT,

@@ -22,7 +22,6 @@ import { PT_MARKETPLACE } from "./marketplace";
 import { PT_NEEDS_YOU } from "./needs-you";
 import { PT_NEW_CHAT } from "./new-chat";
 import { PT_NEW_PROJECT } from "./new-project";
-import { PT_PACKAGING } from "./packaging";
 import { PT_PROFILE } from "./profile";
 import { PT_PROJECT } from "./project";
 import { PT_REPORT } from "./report";
@@ -59,7 +58,6 @@ export const PT_BR_CATALOG = joinTables(
   PT_NEEDS_YOU,
   PT_NEW_CHAT,
   PT_NEW_PROJECT,
-  PT_PACKAGING,
   PT_PROFILE,
   PT_PROJECT,
   PT_REPORT,
