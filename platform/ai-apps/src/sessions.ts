@@ -69,5 +69,3 @@ export function createSessionStore(folder: string) {
     add: (id: string, update: SessionUpdate) => write(id, { update }),
   };
 }
-
-export type SessionStore = ReturnType<typeof createSessionStore>;

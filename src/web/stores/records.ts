@@ -237,7 +237,6 @@ export const getDrafts = draftsStore.getSnapshot;
 
 export const subscribeChats = chatsStore.subscribe;
 export const subscribeHardLimits = hardLimitsStore.subscribe;
-export const subscribeDrafts = draftsStore.subscribe;
 
 export const useProjects = () => inOrderOfAge(useStore(projectsStore));
 export const useCoworkers = () => inOrderOfAge(useStore(coworkersStore));

@@ -62,11 +62,6 @@ export const workingStatusOverride = (descriptor: StatusDescriptor, starting: bo
 /** The session has no running AI app behind it any more. */
 export const isEndedState = (state: SessionState): boolean => !isOpenSessionState(state);
 
-export function stopKind(state: SessionState): "stopped" | "failed" | null {
-  if (state === "cancelled" || state === "done") return "stopped";
-  return isEndedState(state) ? "failed" : null;
-}
-
 function latest<Type extends SessionEvent["type"]>(events: EventLog, type: Type): EventOf<Type> | undefined {
   return events.findLast((event) => event.type === type) as EventOf<Type> | undefined;
 }
@@ -103,9 +98,6 @@ export function failureNoticeKey(
   const isAhead = last_event_at !== null && last_event_at > (events.at(-1)?.at ?? -1);
   return state === "failed" && isAhead ? `${session_id}:${last_event_at}` : "";
 }
-
-export const isWorking = (active: boolean, waiting: boolean, full: boolean): boolean =>
-  active && !waiting && !full;
 
 /** The banner that stands in the composer's place. */
 export function composerBlock(

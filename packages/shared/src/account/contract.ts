@@ -50,7 +50,6 @@ export const OnboardingSchema = z.union([
   z.object({ onboarded: z.literal(false), verification_required: z.literal(true), email: z.email() }),
   z.object({ onboarded: z.literal(false), reauthenticate: z.literal(true) }),
 ]);
-export type Onboarding = z.infer<typeof OnboardingSchema>;
 
 /** The confirmation of an e-mail address during onboarding. */
 export const EmailLinkSchema = z.discriminatedUnion("phase", [

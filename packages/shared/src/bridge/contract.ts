@@ -55,7 +55,6 @@ export type WindowCommand = z.infer<typeof WindowCommandSchema>;
 
 /** Whether the page shows its narrow rail; the macOS window buttons move with it. */
 export const RailSchema = z.object({ rail: z.boolean() });
-export type Rail = z.infer<typeof RailSchema>;
 
 export const WindowStateSchema = z.object({
   maximised: z.boolean(),

@@ -106,9 +106,6 @@ export type RegistryPage = z.infer<typeof RegistryPageSchema>;
 
 export const RegistryAvatarSchema = z.strictObject({ avatar: Avatar });
 
-/** Whether a hosted address asks for a sign-in, checked before it is added. */
-export const ConnectorPreparationSchema = z.strictObject({ sign_in: z.boolean() });
-
 export const ConnectorAuthorizationSchema = z.strictObject({
   authorization: z.enum(["required", "public", "unknown"]),
 });

@@ -15,11 +15,6 @@ export const TrimmedTextSchema = z.string().trim().min(1);
 /** A path from "/", from a drive letter or of a network share. */
 export const ABSOLUTE_PATH = /^(?:\/|[A-Za-z]:[\\/]|\\\\)/;
 
-/** A fresh id for a record or key that the application makes. */
-export function newId(): string {
-  return crypto.randomUUID();
-}
-
 type JsonObject = Readonly<Record<string, unknown>>;
 
 function isJsonObject(value: unknown): value is JsonObject {

@@ -285,7 +285,6 @@ export const DictationSignalSchema = z.enum([
   "SIGTERM",
   "other",
 ]);
-export type DictationSignal = z.infer<typeof DictationSignalSchema>;
 
 export const DictationFeedFailureSchema = z.strictObject({
   action: z.literal("feed"),

@@ -112,8 +112,6 @@ export const MarketplaceFailureSchema = z.strictObject({
 });
 export type MarketplaceFailure = z.infer<typeof MarketplaceFailureSchema>;
 
-export const UpdateInstallErrnoSchema = UpdateInstallActivitySchema.shape.install_errno;
-
 export const UpdateFailureSchema = UpdateInstallActivitySchema.partial().extend({
   stage: z.enum(["metadata", "download", "checksum", "install"]),
   http_status: HttpStatusSchema.optional(),

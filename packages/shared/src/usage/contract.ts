@@ -23,7 +23,6 @@ export const UsageRequestSchema = z.strictObject({
     .optional(),
   activity: ActivityListSchema.optional(),
 });
-export type UsageRequest = z.infer<typeof UsageRequestSchema>;
 
 /** An error notice was shown, by the message key of its title. */
 export const ErrorShownRequestSchema = z.strictObject({

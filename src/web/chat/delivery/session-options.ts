@@ -14,8 +14,6 @@ export const chatMode = (chat: Pick<Chat, "mode"> | undefined): SessionMode =>
 
 const findHarness = (harness: string) => getHarnesses().find(({ id }) => id === harness);
 
-export const harnessAdapter = (harness: string): string | undefined => findHarness(harness)?.adapter;
-
 /** Those of the AI apps that the person works with. */
 export function enabledApps(candidates: readonly string[]): readonly string[] {
   const engines: readonly string[] | null = getSettings().engines;
