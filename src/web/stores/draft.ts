@@ -21,6 +21,8 @@ export interface Draft {
   /** The key and text of a send of this draft that is under way. */
   readonly sendKey: string | null;
   readonly sendText: string | null;
+  /** What was moved here from another draft, for as long as that one may still have it, too. */
+  readonly moved: Readonly<NonNullable<DraftRecord["moved"]>> | null;
 }
 
 export const EMPTY_DRAFT: Draft = {
@@ -31,6 +33,7 @@ export const EMPTY_DRAFT: Draft = {
   mentions: [],
   sendKey: null,
   sendText: null,
+  moved: null,
 };
 
 /** Mentions without a text say nothing. */
@@ -50,6 +53,7 @@ export const draftOfRecord = memoizeByObject(
     mentions: value.mentions ?? [],
     sendKey: value.send_key ?? null,
     sendText: value.send_text ?? null,
+    moved: value.moved ?? null,
   }),
 );
 
@@ -64,6 +68,7 @@ export const recordOfDraft = ({
   mentions,
   sendKey,
   sendText,
+  moved,
 }: Draft): WholeRecord => ({
   version: 1,
   organization_id: null,
@@ -75,6 +80,7 @@ export const recordOfDraft = ({
   arriving: arriving.length > 0 ? [...arriving] : undefined,
   edited: edited ?? undefined,
   mentions: mentions.length > 0 ? [...mentions] : undefined,
+  moved: moved ?? undefined,
 });
 
 export const isSameAttachment = (one: Attachment, other: Attachment): boolean =>

@@ -246,6 +246,23 @@ it("moves what stands in one composer behind the draft of a chat", async () => {
   expect((await stored(source)).version).toBe(0);
 });
 
+it("takes words out of the composer that they were moved from, though the power went in between", async () => {
+  const [source, chat] = ["personal:ada", newChat()];
+  const put = (id: string, value: object) =>
+    tools.call("records_put", {
+      collection: "drafts",
+      id,
+      value: { version: 1, organization_id: mia.organization_id, user_id: mia.user_id, ...value },
+    });
+  release();
+  await put(source, { text: "Second" });
+  await put(chat, { text: "First\n\nSecond", moved: { from: source, text: "Second" } });
+  await signIn(mia);
+  await eventually(async () => expect((await stored(source)).version).toBe(0));
+  await eventually(async () => expect((await stored(chat)).value).not.toHaveProperty("moved"));
+  expect(currentDraft(chat).text).toBe("First\n\nSecond");
+});
+
 it("drops the drafts of what is gone, and no others", async () => {
   const ids = ["chat:ada", "personal:ada", "new:p1:ada", "new:p1:ben", "new:p2:ben"];
   for (const id of ids) {

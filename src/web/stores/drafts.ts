@@ -13,6 +13,7 @@ import {
   EMPTY_DRAFT,
   filesOfMessage,
   isEmptyDraft,
+  isSameAttachment,
   joinDrafts,
   joinTexts,
   mergeAttachments,
@@ -216,6 +217,7 @@ function onDraftsLoaded(flush: (id: string) => void): void {
     bringBackLeftDrafts();
     bringBackKeptTexts();
     for (const id of [...deferred]) flush(id);
+    for (const { id } of getDrafts()) void endMove(id);
     releaseLoadWaiters(true);
   });
 }
@@ -422,16 +424,29 @@ export async function appendToDraft(sourceId: string, chatId: string): Promise<v
     text: joinTexts(draft.text, source.text),
     mentions: [],
     attachments: mergeAttachments(draft.attachments, source.attachments),
+    moved: { from: sourceId, text: source.text },
   });
   // It stands in the one place before it goes from the other.
   await flushDraft(id);
-  const left = currentDraft(sourceId);
-  if (sameDraft(left, source)) return clearDraft(sourceId);
-  const added = left.attachments.filter((item) => !source.attachments.includes(item));
-  const text = left.text === source.text ? "" : textBehind(left.text, (part) => part === source.text);
-  // What was written or attached meanwhile follows; words that were changed stay to be seen.
-  editDraft(sourceId, { ...EMPTY_DRAFT, text: text ?? left.text, attachments: added });
-  if (text !== null) await appendToDraft(sourceId, chatId);
+  if (await endMove(id)) await appendToDraft(sourceId, chatId);
+}
+
+/**
+ * Takes what stands in a draft now out of the one that it was moved from, also where the page was lost in between. True when
+ * more was written or attached there meanwhile; words that were changed stay to be seen.
+ */
+async function endMove(id: string): Promise<boolean> {
+  const { moved, attachments } = currentDraft(id);
+  if (!moved) return false;
+  const left = currentDraft(moved.from);
+  const behind = left.text === moved.text ? "" : textBehind(left.text, (part) => part === moved.text);
+  const added = left.attachments.filter(
+    (item) => !attachments.some((known) => isSameAttachment(item, known)),
+  );
+  editDraft(moved.from, { ...EMPTY_DRAFT, text: behind ?? left.text, attachments: added });
+  await flushDraft(moved.from);
+  if (currentDraft(id).moved === moved) editDraft(id, { moved: null });
+  return behind !== null;
 }
 
 // Over a reload

@@ -13,6 +13,8 @@ export const DraftSchema = recordSchema({
   arriving: z.array(z.string().min(1)).optional(),
   /** The version of the file that an edited note began with. The text is then the whole note. */
   edited: z.string().min(1).optional(),
+  /** What was moved here from another draft, for as long as that one may still have it, too. */
+  moved: z.strictObject({ from: z.string().min(1), text: z.string() }).optional(),
   /** Coworkers named in the text, by position in UTF-16 code units. */
   mentions: z
     .array(z.strictObject({ id: IdSchema, offset: z.int().nonnegative(), length: z.int().positive() }))
