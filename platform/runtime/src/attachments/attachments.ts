@@ -192,7 +192,12 @@ export function createAttachments({
           const { attachment_id, kind, name = "", media_type } = file;
           const picture =
             kind === "image" ? { media_type, data: await files.shown(find(attachment_id)) } : null;
-          return { name, media_type, url: pathToFileURL(copyOf(session, file)).href, picture };
+          return {
+            name: openableName(name, media_type),
+            media_type,
+            url: pathToFileURL(copyOf(session, file)).href,
+            picture,
+          };
         }),
       ),
   };
