@@ -117,6 +117,7 @@ it("keeps the region that the person looked up by the keyboard", async () => {
   await page.getByRole("link", { name: "Settings" }).click();
   const region = page.getByRole("combobox", { name: "Region" });
   await region.focus();
+  await page.keyboard.press("Escape");
   await page.keyboard.type("bokmål");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");

@@ -166,12 +166,12 @@ it("shows the sign-in when nobody answers", async () => {
   stop();
 });
 
-const form = { busy: "verify", error: null, attemptsUsedUp: false, limit: null, refused: false } as const;
+const form = { busy: "verify", error: "send", attemptsUsedUp: false, limit: null, refused: false } as const;
 
 it.each([
   ["send", signedOut, { error: null, limit: null }],
   ["send", { ...signedOut, retryAt: 7 }, { error: null, limit: 7, refused: false }],
-  ["send", { ok: false, error: "rate_limited", retryAt: 7 }, { limit: 7 }],
+  ["send", { ok: false, error: "rate_limited", retryAt: 7 }, { error: null, limit: 7 }],
   ["send", { ok: false, error: "rate_limited" }, { limit: "unknown" }],
   ["send", { ok: false, error: "failed" }, { error: "send" }],
   ["verify", { ok: false, error: "rate_limited" }, { attemptsUsedUp: true, error: null, limit: null }],

@@ -20,11 +20,11 @@ export function StatusBadge({ label, tone, dot = true, pending }: StatusBadgePro
   const { fill, dot: dotColor } = TONES[tone];
   return (
     <span
-      className={`relative inline-flex h-badge max-w-full shrink-0 items-center gap-space-6 rounded-full px-space-8 font-semibold text-caption ${pending ? "inset-ring inset-ring-subtle" : fill}`}
+      className={`relative inline-flex min-h-badge max-w-full shrink-0 items-center gap-space-6 rounded-[calc(var(--spacing-badge)/2)] px-space-8 font-semibold text-caption ${pending ? "inset-ring inset-ring-subtle" : fill}`}
     >
       <span aria-hidden={pending !== undefined} className={`contents ${pending ? "invisible" : ""}`}>
         {dot && <span className={`size-dot shrink-0 rounded-full ${dotColor}`} />}
-        <span className="truncate">{label}</span>
+        <span className="min-w-0">{label}</span>
       </span>
       {pending && (
         <span className="absolute inset-x-space-8 flex">

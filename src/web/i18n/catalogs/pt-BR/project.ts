@@ -78,7 +78,7 @@ export const PT_PROJECT: Translation<typeof EN_PROJECT> = {
   "project.secrets.passwordRemoveBody": "Remover {name} deste projeto?",
   "project.secrets.keychainUnavailable":
     "O Mivo precisa de acesso ao chaveiro deste computador para salvar senhas de login.",
-  "project.channel.newThread": "Nova conversa",
+  "project.channel.newThread": "Nova conversa no projeto",
   "project.channel.threads": "Conversas",
   "project.channel.teammates": "Colegas de equipe",
   "project.channel.memory": "Memória",
