@@ -24,16 +24,18 @@ export function forkDictationWorker(
   });
 }
 
-interface StartOptions {
+/** What all that hears and speaks on this computer is started with. */
+export interface AudioOptions {
   readonly host: DesktopHost;
   readonly platform: NodeJS.Platform;
   readonly userData: string;
   readonly resourceFolder: string;
   readonly version: string;
+  /** Nothing new begins meanwhile. */
   readonly isQuitting: () => boolean;
 }
 
-export function startDictation(options: StartOptions) {
+export function startDictation(options: AudioOptions) {
   const { host, platform, userData, resourceFolder, version, isQuitting } = options;
   const { processes, channels, windows, preferences } = host;
   const engine = (isVoiceActivity: boolean) =>

@@ -2,8 +2,7 @@ import { voicePushes } from "@mivo/shared/bridge/requests/voice";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { appScopeOf } from "@mivo/shared/records/owner-scope";
 import { pushTo } from "../app/request-channel";
-import { startDictation } from "../dictation/start-dictation";
-import type { DesktopHost } from "../host";
+import { type AudioOptions, startDictation } from "../dictation/start-dictation";
 import { admitPhoneCall } from "../phone/admission";
 import type { PhoneRuntime } from "../phone/chat";
 import { listenForPhoneCalls, type PhoneCallListener } from "../phone/listener";
@@ -15,18 +14,8 @@ import { createVoiceEngine } from "../voice/engine";
 import { createDesktopVoiceInstaller } from "../voice/installer";
 import { spawnVoiceExecutable } from "../voice/process";
 
-interface DesktopAudioOptions {
-  readonly host: DesktopHost;
-  readonly platform: NodeJS.Platform;
-  readonly userData: string;
-  readonly resourceFolder: string;
-  readonly version: string;
-  /** Nothing new begins meanwhile. */
-  readonly isQuitting: () => boolean;
-}
-
 /** All that hears and speaks on this computer. */
-export function startDesktopAudio(options: DesktopAudioOptions) {
+export function startDesktopAudio(options: AudioOptions) {
   const { host, userData, version } = options;
   const dictation = startDictation(options);
   const installer = createDesktopVoiceInstaller(userData, host.network, version);

@@ -77,8 +77,8 @@ function leaveThread({ database, records }: RuntimeContext, id: string | null): 
 }
 
 /**
- * A personal chat that moved to a project used to take the group of all its coworker's personal chats with it, and the
- * thread showed them. Such a thread gets a group of its own, with the sessions of its chats.
+ * A thread that was stored with the group of its coworker's personal chats would show all of these. It gets a group of
+ * its own, with the sessions of its chats.
  */
 export function separateThreadGroups({ database, records, now }: RuntimeContext): void {
   const shared = database

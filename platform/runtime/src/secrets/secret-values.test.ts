@@ -70,7 +70,7 @@ it.skipIf(process.platform === "win32")(
     const hasKeyBeside = () => readdirSync(join(directory, "secrets")).includes("key");
     const lock = join(store(), "locked");
 
-    // As it was stored until now, and at first starts that find no keychain, or a locked one.
+    // As starts store it that find no keychain, or a locked one.
     writeSecret(directory, "one", "first");
     await start({ PATH: "" });
     writeFileSync(lock, "");
