@@ -83,6 +83,12 @@ export function createFocusedSession({ follower, isCurrent, signal, keepStatus }
       ]);
     },
 
+    /** Has the chat that is on screen read before everything else. */
+    show(): void {
+      const sessionId = focusedSession();
+      if (sessionId !== null) follower.watchFocused(sessionId);
+    },
+
     /** For the chat that is on screen while the page loads. */
     async duringLoad(tools: RuntimeCaller, load: number, runStage: RunStage): Promise<void> {
       const sessionId = focusedSession();

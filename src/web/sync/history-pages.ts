@@ -4,7 +4,12 @@ import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { Schedule } from "@mivo/shared/values/schedule";
 import { findChat } from "../stores/records";
 import { countOlderTurns } from "../stores/send-queue";
-import { appendSessionEvents, getSessionEvents } from "../stores/session-events";
+import {
+  appendSessionEvents,
+  dropCopiedEvents,
+  getSessionEvents,
+  isCopiedEvent,
+} from "../stores/session-events";
 import { setHistoryLoadState, setHistorySource, setOlderHistory } from "../stores/session-history";
 import { countDones } from "../stores/turn-ends";
 
@@ -21,8 +26,6 @@ interface HistoryPagesOptions {
 
 /** What a session's log in this page still lacks at its beginning. */
 interface OlderPart {
-  /** The first event that the log holds. */
-  readonly firstSeq: number;
   /** Read already, from the last page to the first. */
   readonly pages: (readonly SessionEvent[])[];
   nextBefore: number | null;
@@ -61,8 +64,10 @@ export function createHistoryPages({ schedule, tools, follow, unfollow }: Histor
     const isWhole = !page.data.previous_seq;
     const shown = isWhole ? page.data.events : fromTurnStart(page.data.events);
     const firstSeq = shown[0]?.seq ?? last.seq;
-    if (!isWhole) {
-      olderParts.set(id, { firstSeq, pages: [], nextBefore: firstSeq });
+    dropCopiedEvents(id, firstSeq);
+    const heldFrom = Math.min(getSessionEvents(id).at(0)?.seq ?? firstSeq, firstSeq);
+    if (!isWhole && heldFrom > 1) {
+      olderParts.set(id, { pages: [], nextBefore: heldFrom });
       setOlderHistory(id, { pending: true });
     }
     appendSessionEvents(id, shown);
@@ -104,17 +109,18 @@ export function createHistoryPages({ schedule, tools, follow, unfollow }: Histor
   return {
     watch(id: string): void {
       const caller = tools();
-      if (readings.has(id)) return;
+      // Whatever is to be followed is named again once there is one.
+      if (!caller || readings.has(id)) return;
       if (!followed.has(id)) {
         followed.add(id);
-        if (caller && getSessionEvents(id).length === 0) {
+        if (!holdsOwnEvents(id)) {
           void read(id, (signal) => open(caller, id, signal));
           return;
         }
         follow(id);
       }
       // The person left, or the connection was lost, before the beginning had come.
-      if (caller && olderParts.has(id)) void read(id, (signal) => readOlder(caller, id, signal));
+      if (olderParts.has(id)) void read(id, (signal) => readOlder(caller, id, signal));
     },
     unwatch(id: string): void {
       followed.delete(id);
@@ -130,6 +136,10 @@ export function createHistoryPages({ schedule, tools, follow, unfollow }: Histor
     },
   };
 }
+
+/** Whether any of the session's events came from the Runtime itself. */
+const holdsOwnEvents = (id: string): boolean =>
+  getSessionEvents(id).findLast((event) => !isCopiedEvent(event)) !== undefined;
 
 /** Without the end of a turn whose beginning is not there. */
 function fromTurnStart(events: readonly SessionEvent[]): readonly SessionEvent[] {

@@ -75,12 +75,16 @@ it("follows what is on screen and what waits for the person, with whom it works 
   expect([watched.size, focusedSession()]).toEqual([0, null]);
 });
 
-it("leaves the focus to the follower that came after it", () => {
+it("leaves it to the screens what is on screen", () => {
+  focusChat("chat");
   const former = newFollower();
   const follower = newFollower();
-  focusChat("chat");
   former.stop();
-  expect(focusedSession()).toBe("chat");
+  focuses.length = 0;
+  focusChat("chat");
+  expect(focuses).toEqual(["chat"]);
   follower.stop();
+  expect(focusedSession()).toBe("chat");
+  closeFocusedSession("chat");
   expect(focusedSession()).toBeNull();
 });

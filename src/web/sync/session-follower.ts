@@ -1,5 +1,6 @@
 import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { waitsForPerson } from "@mivo/shared/runtime/session-work";
 
 // Which sessions' events and live text the event socket sends.
 
@@ -18,12 +19,13 @@ type Mode = "not_loaded" | "legacy" | "attention";
 
 export type SessionFollower = ReturnType<typeof createSessionFollower>;
 
+// What is on screen belongs to the screens alone: it outlives every connection.
 let focused: string | null = null;
-let current: SessionFollower | null = null;
-/** The screens that keep a session followed. They outlive the connection. */
+/** The screens that keep a session followed. */
 const retained = new Map<string, Set<symbol>>();
+let current: SessionFollower | null = null;
 
-/** The page's new follower. It starts without a focused chat. */
+/** The page's new follower. */
 export function createSessionFollower({ watch, unwatch, onFocus }: SessionFollowerOptions) {
   let mode: Mode = "not_loaded";
   /** The other sessions of the focused chat. */
@@ -49,8 +51,7 @@ export function createSessionFollower({ watch, unwatch, onFocus }: SessionFollow
   }
 
   function noteWaiting(status: SessionStatus) {
-    const isWaiting = status.pending_permission !== null || (status.pending_question ?? null) !== null;
-    if (isWaiting) waiting.set(status.session_id, status.parent_session_id);
+    if (waitsForPerson(status)) waiting.set(status.session_id, status.parent_session_id);
     else waiting.delete(status.session_id);
   }
   function followWaiting() {
@@ -102,9 +103,7 @@ export function createSessionFollower({ watch, unwatch, onFocus }: SessionFollow
     release,
 
     stop() {
-      if (current !== follower) return;
-      current = null;
-      focused = null;
+      if (current === follower) current = null;
     },
   };
 
@@ -112,10 +111,9 @@ export function createSessionFollower({ watch, unwatch, onFocus }: SessionFollow
     const former = new Set(focusedWatches);
     if (previous !== null) former.add(previous);
     focusedWatches.clear();
-    if (mode === "attention") for (const id of former) release(id);
+    if (mode !== "legacy") for (const id of former) release(id);
   }
 
-  focused = null;
   current = follower;
   return follower;
 }
@@ -132,9 +130,9 @@ export function focusChat(sessionId: string): void {
 
 /** Called when the chat leaves the screen; another one may have taken its place already. */
 export function closeFocusedSession(sessionId: string): void {
-  if (focused !== sessionId || !current?.isSelective()) return;
+  if (focused !== sessionId) return;
   focused = null;
-  current.releaseFocused(sessionId);
+  current?.releaseFocused(sessionId);
 }
 
 /** Keeps the sessions followed until the returned function is called. The ids are separated by commas. */

@@ -147,6 +147,7 @@ export function createStateReader(options: StateReaderOptions) {
     if (opened === null) return finish.records(false);
 
     setCurrentRuntime(opened);
+    streams.focused.show();
     const { listing, publish } = readHarnesses(opened, load);
     const hasRecords = await readRecords(opened, load).catch((error: unknown) => {
       reportHandledError(error, { site: "runtime.connect" });
