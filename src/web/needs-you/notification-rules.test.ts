@@ -1,4 +1,3 @@
-import { isStoppedFailure } from "@mivo/shared/runtime/session-work";
 import { describe, expect, it } from "vitest";
 import {
   type HelperRequest,
@@ -36,11 +35,5 @@ describe("notification rules", () => {
 
   it.each(requests)("shows (%s) after %i ms a helper's request %o", (shown, now, request) => {
     expect(showHelperRequest(request, now)).toBe(shown);
-  });
-
-  it("counts a failure as stopped unless the Runtime restarted", () => {
-    expect(isStoppedFailure("failed", undefined)).toBe(true);
-    expect(isStoppedFailure("failed", "daemon restarted")).toBe(false);
-    expect(isStoppedFailure("done", undefined)).toBe(false);
   });
 });

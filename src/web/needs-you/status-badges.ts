@@ -1,6 +1,10 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { type SessionStatusState, sessionStatusState } from "@mivo/shared/runtime/session-work";
+import {
+  isRestartMessage,
+  type SessionStatusState,
+  sessionStatusState,
+} from "@mivo/shared/runtime/session-work";
 import type { StatusDescriptor } from "../stores/session-status";
 
 export interface SessionStatusBadge extends Pick<StatusDescriptor, "tone"> {
@@ -34,4 +38,5 @@ export const sessionStatusBadge = (
   waits: boolean,
   lastError: string | undefined,
   afterLimit: SessionStatus["after_limit"],
-): SessionStatusBadge => SESSION_STATUS_BADGES[sessionStatusState(state, waits, lastError, afterLimit)];
+): SessionStatusBadge =>
+  SESSION_STATUS_BADGES[sessionStatusState(state, waits, isRestartMessage(lastError), afterLimit)];

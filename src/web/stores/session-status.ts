@@ -2,7 +2,11 @@ import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/prot
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/protocol/error-codes";
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { isRestartMessage, WORK_AFTER_LIMIT } from "@mivo/shared/runtime/session-work";
+import {
+  isRestartMessage,
+  type SessionStatusState,
+  sessionStatusState,
+} from "@mivo/shared/runtime/session-work";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { EventLog } from "./event-log";
 import { beginsTurn, settlesMessage } from "./turn-ends";
@@ -26,22 +30,24 @@ const ARCHIVED = describe("status.archived", "neutral");
 const NEEDS_YOU = describe("status.needsYou", "needs");
 const WORKING = describe("status.working", "working");
 const PAUSED = describe("status.paused", "neutral", "paused");
-const BY_STATE: Readonly<Record<SessionState, StatusDescriptor>> = {
-  running: WORKING,
-  failed: describe("status.stopped", "stopped", "stopped"),
-  detached: PAUSED,
+const STOPPED = describe("status.stopped", "stopped", "stopped");
+const IN_CHATS: Readonly<Record<SessionStatusState, StatusDescriptor>> = {
+  working: WORKING,
+  needsYou: NEEDS_YOU,
   done: describe("status.done", "neutral"),
-  stalled: describe("status.notResponding", "stalled"),
+  notResponding: describe("status.notResponding", "stalled"),
+  stopped: STOPPED,
+  paused: PAUSED,
   cancelled: describe("status.cancelled", "neutral"),
-  dead: PAUSED,
+  // The next message goes on with it.
+  lostContact: PAUSED,
 };
 
-// The composer takes messages as usual.
-const AFTER_LIMIT = {
-  paused: describe("status.paused", "neutral"),
-  stopped: describe("status.stopped", "stopped"),
-};
+// After a usage limit the composer takes messages as usual.
+const PAUSED_BY_LIMIT = describe("status.paused", "neutral");
+const STOPPED_BY_LIMIT = describe("status.stopped", "stopped");
 
+/** How chats and their lists call what a session's work came to. */
 export function sessionStatusDescriptor(
   state: SessionState,
   needsPerson: boolean,
@@ -50,10 +56,10 @@ export function sessionStatusDescriptor(
   afterLimit?: SessionStatus["after_limit"],
 ): StatusDescriptor {
   if (archived) return ARCHIVED;
-  if (state === "running" && needsPerson) return NEEDS_YOU;
-  if (state === "failed" && byRestart) return PAUSED;
-  if (state === "done" && afterLimit) return AFTER_LIMIT[WORK_AFTER_LIMIT[afterLimit]];
-  return BY_STATE[state];
+  const descriptor = IN_CHATS[sessionStatusState(state, needsPerson, byRestart, afterLimit)];
+  if (state !== "done") return descriptor;
+  if (descriptor === PAUSED) return PAUSED_BY_LIMIT;
+  return descriptor === STOPPED ? STOPPED_BY_LIMIT : descriptor;
 }
 
 export const workingStatusOverride = (descriptor: StatusDescriptor, starting: boolean): StatusDescriptor =>

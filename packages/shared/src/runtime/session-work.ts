@@ -42,23 +42,20 @@ export const isMoveUnderWay = (phase: MovePhase): boolean => MOVES[phase];
 export type SessionStatusState =
   "working" | "needsYou" | "done" | "notResponding" | "stopped" | "paused" | "cancelled" | "lostContact";
 
+/** Of a session that failed so, its work has only paused. */
 export const isRestartMessage = (message: string | undefined): boolean => message === "daemon restarted";
 
-/** A session that failed because the Runtime restarted has only paused. */
-export const isStoppedFailure = (state: SessionState, lastErrorMessage: string | undefined): boolean =>
-  state === "failed" && !isRestartMessage(lastErrorMessage);
-
 /** Work that a usage limit cut off is not done, though its session takes messages. */
-export const WORK_AFTER_LIMIT = {
+const WORK_AFTER_LIMIT = {
   resumes: "paused",
   waits: "stopped",
 } as const satisfies Readonly<Record<NonNullable<SessionStatus["after_limit"]>, SessionStatusState>>;
 
-/** `waits`: it asks the person; `lastError`: the message of its last error. */
+/** `waits`: it asks the person; `byRestart`: it failed because the Runtime restarted. */
 export function sessionStatusState(
   state: SessionState,
   waits: boolean,
-  lastError: string | undefined,
+  byRestart: boolean,
   afterLimit: SessionStatus["after_limit"],
 ): SessionStatusState {
   switch (state) {
@@ -73,7 +70,7 @@ export function sessionStatusState(
     case "detached":
       return "paused";
     case "failed":
-      return isStoppedFailure(state, lastError) ? "stopped" : "paused";
+      return byRestart ? "paused" : "stopped";
     case "dead":
       return "lostContact";
   }

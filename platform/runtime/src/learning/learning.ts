@@ -15,7 +15,7 @@ import { appScopeOfRecord } from "@mivo/shared/records/owner-scope";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { isAtWork } from "@mivo/shared/runtime/session-work";
+import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import { parseJson } from "@mivo/shared/values/json";
 import type { Notice, RuntimeContext } from "../context";
 import { skillTitle } from "../coworkers/skill-folders";
@@ -129,7 +129,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
   const isBusy = (): boolean =>
     [...running.keys()].some((id) => {
       const status = context.sessions.status(id);
-      return status?.state === "running" && !status.pending_permission && !status.pending_question;
+      return status?.state === "running" && !waitsForPerson(status);
     });
 
   async function lookNow(): Promise<void> {

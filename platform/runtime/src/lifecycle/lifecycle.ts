@@ -4,7 +4,7 @@ import { chatDraftKey, isNoteDraftOf } from "@mivo/shared/records/draft";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { LifecycleReply, LifecycleRequest } from "@mivo/shared/runtime/protocol/tools/lifecycle";
-import { isAtWork } from "@mivo/shared/runtime/session-work";
+import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import type { RuntimeContext } from "../context";
 import { chatFolders, coworkerFolder } from "../folders/own-folders";
 import { moveToTrash } from "../folders/trash";
@@ -40,7 +40,7 @@ export async function changeLifecycle(
   if (!plan) return { state: "done", dismissed: 0 };
   const open = openSessions(context, plan.chats);
   const working = open.filter(isWorking);
-  const asking = working.find(({ status }) => status.pending_permission || status.pending_question);
+  const asking = working.find(({ status }) => waitsForPerson(status));
   if (plan.isBlockedByRequests && asking) return { state: "blocked", chat_id: asking.chatId };
   // A chat keeps waiting for a move that has failed, until the person says how it goes on.
   const moves = plan.chats.flatMap(({ value }) => value.pending_continuation ?? []);

@@ -1,5 +1,6 @@
 import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
+import { waitsForPerson } from "@mivo/shared/runtime/session-work";
 import type { RuntimeContext } from "../context";
 import { skillTitle } from "../coworkers/skill-folders";
 import { startCoworkerChat } from "../coworkers/start-chat";
@@ -84,6 +85,7 @@ function isAtWork({ database, sessions }: RuntimeContext, task: string, place: S
     .get(task, place);
   const status = last && sessions.status(last.session);
   if (!status) return false;
-  const isAsking = status.pending_permission || status.pending_question;
-  return status.state === "running" ? !isAsking : status.state === "done" && last.waits !== null;
+  return status.state === "running"
+    ? !waitsForPerson(status)
+    : status.state === "done" && last.waits !== null;
 }

@@ -1,5 +1,10 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
-import { type SessionStatusState, sessionStatusState } from "@mivo/shared/runtime/session-work";
+import {
+  isRestartMessage,
+  type SessionStatusState,
+  sessionStatusState,
+  waitsForPerson,
+} from "@mivo/shared/runtime/session-work";
 import { parseJson } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
@@ -75,11 +80,10 @@ export function createChatRows({ database, sessions }: Pick<RuntimeContext, "dat
       const state = sql.work.get(id)?.state;
       if (archived || state === undefined) return archived ? "archived" : null;
       const status = state === "running" || state === "done" ? sessions.status(id) : null;
-      const waits = Boolean(status?.pending_permission ?? status?.pending_question);
       return sessionStatusState(
         state,
-        waits,
-        state === "failed" ? sql.lastError.get(id) : undefined,
+        waitsForPerson(status),
+        state === "failed" && isRestartMessage(sql.lastError.get(id)),
         status?.after_limit,
       );
     },

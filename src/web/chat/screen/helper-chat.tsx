@@ -1,4 +1,4 @@
-import { isAtWork } from "@mivo/shared/runtime/session-work";
+import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import { useMemo } from "react";
 import { useHelperRuns } from "../../coworkers/helper-runs";
 import { useI18n } from "../../i18n/use-i18n";
@@ -54,7 +54,7 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
     events,
     model,
   });
-  const isWorking = isRunning && !status?.pending_permission && !status?.pending_question;
+  const isWorking = isRunning && !waitsForPerson(status);
   const isSilent = status?.state === "stalled";
   const work = useMemo(
     () =>

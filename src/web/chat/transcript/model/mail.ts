@@ -3,6 +3,7 @@ import { isPostTool, messageIdIn } from "@mivo/shared/runtime/calling/history-pr
 import { readCoworkerMessage } from "@mivo/shared/runtime/protocol/coworker-message";
 import type { ReadMessage } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { waitsForPerson } from "@mivo/shared/runtime/session-work";
 import { type EventLog, logReducer } from "../../../stores/event-log";
 import { type StatusDescriptor, sessionStatusDescriptor } from "../../../stores/session-status";
 import { groupMessageText } from "../../../sync/session-readers";
@@ -188,8 +189,7 @@ type Statuses = ReadonlyMap<string, TalkStatus>;
 
 export function sessionsStatusWord(sessionIds: readonly string[], statuses: Statuses): StatusMark {
   const known = sessionIds.flatMap((id) => statuses.get(id) ?? []);
-  if (known.some(({ pending_permission, pending_question }) => pending_permission ?? pending_question))
-    return { kind: "needs" };
+  if (known.some(waitsForPerson)) return { kind: "needs" };
   if (known.some(({ state }) => state === "running")) return { kind: "working" };
   const state = known.find((status) => status.state !== "done")?.state ?? "done";
   return { kind: "word", key: sessionStatusDescriptor(state, false, false, false).key };
