@@ -282,6 +282,18 @@ it("drops the drafts of what is gone, and no others", async () => {
   expect(flushDraft(unsaved)).toBeUndefined();
 });
 
+it("keeps words once for the next page while they move", async () => {
+  const [source, chat] = ["personal:ada", newChat()];
+  setDraftText(source, "Second");
+  await flushDraft(source);
+  const moved = appendToDraft(source, chat.slice("chat:".length));
+  expect(Object.fromEntries(textsNotSavedYet())).toEqual({
+    [chat]: { text: "Second", baseline: "" },
+    [source]: { text: "", baseline: "Second" },
+  });
+  await moved;
+});
+
 it("takes along what is attached while a draft moves into its chat", async () => {
   const [source, chat] = ["personal:ada", newChat()];
   const folder = { kind: "folder", target: "/garden" } as const;

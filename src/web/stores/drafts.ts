@@ -477,13 +477,18 @@ export function onUnsavedDrafts(listener: () => void): () => void {
   };
 }
 
-export const textsNotSavedYet = (): KeptDraftTexts =>
-  [...new Set([...kept.getSnapshot().keys(), ...edits.getSnapshot().keys()])].flatMap((id) =>
-    unsavedTexts(id).map((unsaved) => [id, unsaved] as const),
+export function textsNotSavedYet(): KeptDraftTexts {
+  // Words on their way to another draft stand there after the page is lost, and no more where they were.
+  const left = [...edits.getSnapshot().values()].flatMap(({ moved }) =>
+    moved && currentDraft(moved.from).text === moved.text ? [moved.from] : [],
   );
+  const typed = (id: string) => (left.includes(id) ? "" : (edits.get(id)?.text ?? ""));
+  return [...new Set([...kept.getSnapshot().keys(), ...edits.getSnapshot().keys(), ...left])].flatMap((id) =>
+    unsavedTexts(id, typed(id)).map((unsaved) => [id, unsaved] as const),
+  );
+}
 
-function unsavedTexts(id: string): readonly KeptDraftText[] {
-  const typed = edits.get(id)?.text ?? "";
+function unsavedTexts(id: string, typed: string): readonly KeptDraftText[] {
   const earlier = kept.get(id);
   if (earlier) return earlier.map(({ text, baseline }) => ({ text: joinTexts(text, typed), baseline }));
   if (deferred.has(id)) return typed === "" ? [] : [{ text: typed, baseline: null }];
