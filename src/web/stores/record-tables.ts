@@ -35,6 +35,8 @@ import { markLiveRecordsShown } from "./saved-records";
 const MAX_RETRIES = 3;
 const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 30_000;
+/** Pages of records may come faster than each could be drawn. */
+const EARLY_REST_MS = 300;
 
 let restartSession = () => {};
 
@@ -112,6 +114,9 @@ export function startRecordTables(owner: RecordOwner): () => void {
   const backoff = createBackoff(FIRST_RETRY_MS, LONGEST_RETRY_MS);
   let timer: ReturnType<typeof setTimeout> | undefined;
   const waiting: RecordNotice[] = [];
+  /** What came ahead and is not shown yet: it will be with what comes next, or with the full listing. */
+  const early: RecordRow[] = [];
+  let restsUntil = 0;
 
   async function load(
     store: OwnerRecordStore,
@@ -186,7 +191,10 @@ export function startRecordTables(owner: RecordOwner): () => void {
       if (!currentRuntime()) setStale(true);
     }),
     onEarlyRows((rows) => {
-      if (isLive() && applyEarlyRows(owner, rows)) markLiveRecordsShown();
+      early.push(...rows);
+      if (!isLive() || Date.now() < restsUntil) return;
+      if (applyEarlyRows(owner, early.splice(0))) markLiveRecordsShown();
+      restsUntil = Date.now() + EARLY_REST_MS;
     }),
   ];
   rereadAll = () => {
