@@ -2,7 +2,6 @@ import { withAllHiddenShown } from "@mivo/shared/values/hidden-characters";
 import { useContext, useEffect, useRef } from "react";
 import { isOwnFolderLabel } from "../../../coworkers/folder-label";
 import type { I18n } from "../../../i18n/use-i18n";
-import { ShieldNote } from "../../../ui/shield-note";
 import { AskPreviewBox, askText } from "../../wording/ask-text";
 import {
   deniedPermissionSummary,
@@ -22,7 +21,7 @@ import {
 import type { PermissionRecord } from "../model/model";
 import { QuestionCard } from "../questions/card";
 import { TranscriptScrollContext } from "../scroll";
-import { AskDetails, type Details, type InsteadAction, PermissionPrompt } from "./prompt";
+import { Asked, type Details, type InsteadAction, PermissionPrompt } from "./prompt";
 
 type Text = I18n["text"];
 
@@ -103,18 +102,9 @@ interface PermissionDetailsProps {
 }
 
 /** A request without its buttons. */
-export function PermissionDetails({ item, text }: PermissionDetailsProps) {
-  const { headline, note, items = [], preview, details } = requestContent(item, item.agent, text);
-  return (
-    <>
-      <ShieldNote>{headline}</ShieldNote>
-      {note}
-      {items.length > 0 && <p className="wrap-anywhere text-secondary text-small">{items.join(", ")}</p>}
-      {preview}
-      {details && <AskDetails details={details} />}
-    </>
-  );
-}
+export const PermissionDetails = ({ item, text }: PermissionDetailsProps) => (
+  <Asked {...requestContent(item, item.agent, text)} />
+);
 
 export function insteadLabels(
   text: Text,

@@ -37,7 +37,7 @@ export interface Details {
   readonly hideLabel: string;
 }
 
-export function AskDetails({ details: { text, showLabel, hideLabel } }: { readonly details: Details }) {
+function AskDetails({ details: { text, showLabel, hideLabel } }: { readonly details: Details }) {
   return (
     <Disclosure label={(expanded) => (expanded ? hideLabel : showLabel)}>
       <RawText text={text} scrolls />
@@ -148,13 +148,16 @@ export function InsteadReply({ action, disabled = false }: InsteadReplyProps) {
   );
 }
 
-interface PendingPrompt extends Omit<ApproveDenyButtonsProps, "children"> {
-  readonly state: "pending";
+interface AskedProps {
   readonly headline: ReactNode;
   readonly note?: ReactNode;
   readonly items?: readonly string[];
   readonly preview?: ReactNode;
   readonly details?: Details | undefined;
+}
+
+interface PendingPrompt extends Omit<ApproveDenyButtonsProps, "children">, AskedProps {
+  readonly state: "pending";
   readonly instead?: InsteadAction | undefined;
 }
 
@@ -204,10 +207,11 @@ export function PermissionPrompt(props: PendingPrompt | BlockedPrompt | ExpiredP
   }
 }
 
-function PendingCard({ headline, note, items = [], preview, details, instead, ...buttons }: PendingPrompt) {
+/** What a coworker asks, with all that tells what would happen. */
+export function Asked({ headline, note, items = [], preview, details }: AskedProps) {
   const hasBody = Boolean(note || preview || details) || items.length > 0;
   return (
-    <PromptCard>
+    <>
       <ShieldNote>{headline}</ShieldNote>
       {hasBody && (
         <div className={`flex min-w-0 flex-col gap-space-10 text-small ${INDENT}`}>
@@ -225,6 +229,14 @@ function PendingCard({ headline, note, items = [], preview, details, instead, ..
           {details && <AskDetails details={details} />}
         </div>
       )}
+    </>
+  );
+}
+
+function PendingCard({ headline, note, items, preview, details, instead, ...buttons }: PendingPrompt) {
+  return (
+    <PromptCard>
+      <Asked {...{ headline, note, items, preview, details }} />
       <ApproveDenyButtons {...buttons}>
         {instead && <InsteadReply action={instead} disabled={buttons.disabled === true} />}
       </ApproveDenyButtons>
