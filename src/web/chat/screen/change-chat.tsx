@@ -76,7 +76,7 @@ function ChangeChatParts({ change, ...frame }: ScreenFrame & { readonly change: 
       <AttachmentOfferProvider draftId={draftId}>
         <ChatTranscript work={work} />
       </AttachmentOfferProvider>
-      {!archived && <LimitProposalCard sessionId={chatId} />}
+      {!archived && <LimitProposalCard sessionId={chatId} onDecided={writing.resume} />}
       {isPersonsTurn && (
         <p {...STATUS_ROW} className="text-secondary text-small">
           {text("training.yourTurn", { agent })}

@@ -90,10 +90,11 @@ interface ChatTranscriptTailProps {
 
 /** What may come of a chat beside its words. */
 function ChatTranscriptTail({ chatId, chat }: ChatTranscriptTailProps) {
+  const { writing } = useOpenChat();
   return (
     <>
       <ScheduleLoginWatcher coworkerId={chat.coworker_id} />
-      {openingAuthorOf(chat) === "app" && <LimitProposalCard sessionId={chatId} />}
+      {openingAuthorOf(chat) === "app" && <LimitProposalCard sessionId={chatId} onDecided={writing.resume} />}
     </>
   );
 }

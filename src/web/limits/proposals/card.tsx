@@ -16,6 +16,7 @@ import { saveRecord } from "../../stores/record-write";
 import { findChat, getHardLimits, useChatValue } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
+import { useKeptFocus } from "../../ui/kept-focus";
 import { useReadOnly } from "../../ui/read-only";
 import type { LimitChangeFailure } from "../change";
 import { toastLimitChange } from "../toast";
@@ -32,8 +33,14 @@ function isSavedIn({ limit_proposal, limit_change_saved, limit_context, training
 }
 const contextOf = (chat: Chat) => chat.change_context;
 
+interface LimitProposalCardProps {
+  readonly sessionId: string;
+  /** The person has decided, and the buttons are gone that they pressed. */
+  readonly onDecided: () => void;
+}
+
 /** The changes of limits that a chat's coworker proposes. Nothing changes before the person saves them. */
-export function LimitProposalCard({ sessionId: chatId }: { readonly sessionId: string }) {
+export function LimitProposalCard({ sessionId: chatId, onDecided }: LimitProposalCardProps) {
   const { text } = useI18n();
   const proposal = useChatValue(chatId, proposalOf) ?? null;
   const before = useChatValue(chatId, beforeOf);
@@ -42,6 +49,8 @@ export function LimitProposalCard({ sessionId: chatId }: { readonly sessionId: s
   const isLocked = useProposalActionLocked(chatId, proposal);
   const isReadOnly = useReadOnly();
   const begin = useLiveness();
+  const isDecided = proposal === null;
+  useKeptFocus(isDecided, () => void (isDecided && onDecided()));
 
   async function decide(action: (chosen: LimitProposal) => Promise<LimitChangeFailure | null>) {
     const isCurrent = begin();

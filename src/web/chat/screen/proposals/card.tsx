@@ -373,7 +373,8 @@ export function ProposalSummary({ chatId, group }: ProposalsProps) {
   const model = useCardModel(chatId, group);
   const { writing } = useOpenChat();
   // Nothing of the card is left to press.
-  useKeptFocus(model?.complete, () => void writing.resume());
+  const isComplete = model?.complete ?? true;
+  useKeptFocus(isComplete, () => void (isComplete && writing.resume()));
   const card = <OnboardingProposals chatId={chatId} group={group} />;
   if (!model?.complete || model.dismissed || model.rows.length === 0) return card;
   return (
