@@ -75,7 +75,7 @@ const INPUT_FIELDS: Readonly<Record<ToolAction, string>> = {
   helper: "description",
 };
 
-const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
+export const shellQuoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
 
 type Wording = ScriptedApp["word"];
 
@@ -93,7 +93,8 @@ const namedWording =
   (action, subject, details) => {
     const name = names[action];
     if (name === undefined) {
-      const command = action === "delete" ? `rm ${quoted(subject)}` : `grep -rn ${quoted(subject)} .`;
+      const command =
+        action === "delete" ? `rm ${shellQuoted(subject)}` : `grep -rn ${shellQuoted(subject)} .`;
       return { name: names.execute, title: TITLES[action](subject), input: { command } };
     }
     const field = fields[action] ?? INPUT_FIELDS[action];
@@ -112,11 +113,11 @@ const codexWording: Wording = (action, subject, details) => {
     case "edit":
       return { name: "apply_patch", title, input: subject };
     case "read":
-      return shell(`cat ${quoted(subject)}`);
+      return shell(`cat ${shellQuoted(subject)}`);
     case "delete":
-      return shell(`rm ${quoted(subject)}`);
+      return shell(`rm ${shellQuoted(subject)}`);
     case "search":
-      return shell(`grep -rn ${quoted(subject)} .`);
+      return shell(`grep -rn ${shellQuoted(subject)} .`);
     case "execute":
       return shell(subject);
     default:

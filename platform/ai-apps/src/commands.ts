@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
-import { SCRIPTED_APPS } from "./apps";
+import { SCRIPTED_APPS, shellQuoted } from "./apps";
 
 export interface CommandOptions {
   /** The built program that plays every app. */
@@ -13,8 +13,6 @@ export interface CommandOptions {
 
 /** Stands in every command that is written here, and in no real app. */
 const MARK = "MIVO_AI_APPS_STATE";
-
-export const shellQuoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
 
 /** What stands in the file that starts the program with these arguments before the person's own. */
 export function commandText({ program, stateFolder, platform }: CommandOptions, args: string): string {

@@ -6,7 +6,8 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import { type CommandOptions, commandText, shellQuoted } from "./commands";
+import { shellQuoted } from "./apps";
+import { type CommandOptions, commandText } from "./commands";
 
 /** Where each maker keeps the script that installs the app. */
 const SCRIPTS: Readonly<Record<string, EngineId>> = {

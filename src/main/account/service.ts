@@ -5,8 +5,8 @@ import {
   type EmailLink,
   OnboardingSchema,
 } from "@mivo/shared/account/contract";
-import { untilAborted } from "@mivo/shared/runtime/calling/call";
 import { createSerialQueue } from "@mivo/shared/values/serial-queue";
+import { untilAborted } from "@mivo/shared/values/until-aborted";
 import { buildSettings } from "../app/build-settings";
 import { waitWithTimeout } from "../process/runner";
 import {

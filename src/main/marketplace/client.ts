@@ -9,7 +9,7 @@ import {
   marketplaceRequestRefusal,
 } from "@mivo/shared/marketplace/contract";
 import type { MarketplaceFailure } from "@mivo/shared/report/contract";
-import { untilAborted } from "@mivo/shared/runtime/calling/call";
+import { untilAborted } from "@mivo/shared/values/until-aborted";
 import { z } from "zod";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";

@@ -1,6 +1,6 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
-import { untilAborted } from "@mivo/shared/runtime/calling/call";
 import { harnessTools } from "@mivo/shared/runtime/protocol/tools/harnesses";
+import { untilAborted } from "@mivo/shared/values/until-aborted";
 import { noAnswer } from "./client";
 import { createDeadline, type PowerEpoch } from "./deadline";
 

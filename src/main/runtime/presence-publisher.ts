@@ -4,9 +4,9 @@ import {
   type PresenceHealthSchema,
   TransportCauseCodeSchema,
 } from "@mivo/shared/report/runtime-failure";
-import { untilAborted } from "@mivo/shared/runtime/calling/call";
 import { isTimeoutError } from "@mivo/shared/runtime/calling/connection-errors";
 import { causeChain } from "@mivo/shared/values/cause-chain";
+import { untilAborted } from "@mivo/shared/values/until-aborted";
 import { z } from "zod";
 import { errorCode, isResourceExhausted, type MainReportContext, reportMainError } from "../process/errors";
 import { hasConnectionRefused } from "./system-proxy";

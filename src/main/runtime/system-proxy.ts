@@ -1,11 +1,11 @@
 import { connect } from "node:net";
 import type { Connection } from "@mivo/shared/bridge/contract";
 import type { PowerEvent } from "@mivo/shared/bridge/power-stamps";
-import { untilAborted } from "@mivo/shared/runtime/calling/call";
 import { isTimeoutError } from "@mivo/shared/runtime/calling/connection-errors";
 import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import { causeChain } from "@mivo/shared/values/cause-chain";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
+import { untilAborted } from "@mivo/shared/values/until-aborted";
 import type { HostPower } from "../host";
 import { errorCode, type MainReportContext, reportMainError, reportTo } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";

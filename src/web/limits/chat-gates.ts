@@ -1,13 +1,13 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
-import { claudeHarnessVersion } from "@mivo/shared/runtime/protocol/app-api";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { waitUntil } from "@mivo/shared/values/wait-until";
+import { untilAborted } from "@mivo/shared/values/until-aborted";
 import { useCallback } from "react";
 import { bridgeOf } from "../device/bridge";
 import {
   CLAUDE_DISCOVERY_FAILED,
   claudeDiscoveryFailed,
+  isClaudeDiscovered,
   waitForClaudeDiscovery,
 } from "../engines/apps/claude-discovery";
 import {
@@ -17,7 +17,6 @@ import {
 } from "../engines/apps/folder-limits";
 import { useStoreSelector } from "../hooks/use-store";
 import { currentRuntime } from "../stores/current-runtime";
-import { getHarnesses } from "../stores/harnesses";
 import { findChat, hardLimitsStore } from "../stores/records";
 import { findSession } from "../stores/sessions";
 import { limitAdapter } from "./adapters";
@@ -50,8 +49,7 @@ export async function limitsRefusal(
 ): Promise<RuntimeErrorData | null> {
   if (!(await limitsLoaded(signal))) return currentRuntime() ? LIMITS_NOT_READY : NO_ANSWER;
   const compiled = uncompiledLimits(scope).map((limit) => compileLimit(limit, scope.coworkerId));
-  const aborted = waitUntil({ decide: () => undefined, sources: [], otherwise: null, signal });
-  await Promise.race([Promise.all(compiled), aborted]);
+  await untilAborted(Promise.all(compiled), signal);
   return uncompiledLimits(scope).length > 0 ? LIMITS_NOT_READY : null;
 }
 
@@ -69,11 +67,11 @@ export async function retryLimitCompile(scope: LimitScope): Promise<void> {
   await Promise.all(uncompiledLimits(scope).map((limit) => refreshHardLimitRecord(limit)));
 }
 
-const isClaudeKnown = (): boolean => claudeHarnessVersion(getHarnesses()) !== undefined;
-
 /** The wait for Claude's version, which decides how limits on folders are written; null where there is none. */
 const pendingClaudeDiscovery = (sessionId: string, harness: string): Promise<boolean> | null =>
-  harness === "claude" && folderLimitsApply() && !isClaudeKnown() ? waitForClaudeDiscovery(sessionId) : null;
+  harness === "claude" && folderLimitsApply() && !isClaudeDiscovered()
+    ? waitForClaudeDiscovery(sessionId)
+    : null;
 
 /** Why the session of a chat cannot work within its limits; null where it can. */
 async function restorePolicy(
@@ -87,7 +85,9 @@ async function restorePolicy(
   const refusal = await limitsRefusal(scopeOf(chat), signal);
   if (refusal) return refusal;
   const needsVersion = limitAdapter(harness) === "claude" && folderLimitsApply();
-  return needsVersion && (!isClaudeKnown() || claudeTooOldForLimits()) ? FOLDER_LIMITS_NEED_UPDATE : null;
+  return needsVersion && (!isClaudeDiscovered() || claudeTooOldForLimits())
+    ? FOLDER_LIMITS_NEED_UPDATE
+    : null;
 }
 
 async function harnessOf(sessionId: string): Promise<string | null> {

@@ -1,5 +1,6 @@
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { untilAborted } from "@mivo/shared/values/until-aborted";
 import { waitUntil } from "@mivo/shared/values/wait-until";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { onAppDataReset } from "../stores/lifecycle";
@@ -21,12 +22,6 @@ async function isAnswered(): Promise<boolean> {
   const read = await ownerRecordStore()?.get("settings", LOCAL_RECORD_ID);
   return read !== undefined && (read.ok || read.error !== "runtime_unreachable");
 }
-
-const untilAborted = (signal: AbortSignal) =>
-  new Promise<void>((resolve) => {
-    if (signal.aborted) resolve();
-    else signal.addEventListener("abort", () => resolve(), { once: true });
-  });
 
 export function openLimitPolicyWait(): LimitPolicyWait {
   const client = currentRuntime();
@@ -61,7 +56,7 @@ export function openLimitPolicyWait(): LimitPolicyWait {
         const next = openLimitPolicyWait();
         if (await isAnswered()) return next;
         // What failed may be the first sign that the Runtime is gone; the page is about to notice.
-        await untilAborted(AbortSignal.any([next.signal, tooLate]));
+        await untilAborted(new Promise(() => {}), AbortSignal.any([next.signal, tooLate]));
         next.close();
       }
     },

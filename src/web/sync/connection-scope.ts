@@ -1,4 +1,5 @@
-import { type RuntimeCaller, untilAborted } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { untilAborted } from "@mivo/shared/values/until-aborted";
 import type { EventSocketClient, ToolsChannel } from "./event-socket";
 
 export type ConnectionScope = ReturnType<typeof createConnectionScope>;

@@ -1,7 +1,7 @@
 import type { Connection, ConnectionResult } from "@mivo/shared/bridge/contract";
 import { TableSchema } from "@mivo/shared/records/tables";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { type RuntimeCaller, untilAborted } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import {
   openSocket,
   type SocketCallbacks,
@@ -9,6 +9,7 @@ import {
 } from "@mivo/shared/runtime/calling/open-socket";
 import type { SocketFrame } from "@mivo/shared/runtime/protocol/socket-frames";
 import { type Schedule, scheduleTimeout } from "@mivo/shared/values/schedule";
+import { untilAborted } from "@mivo/shared/values/until-aborted";
 import { bridgeOf, featureOff } from "../device/bridge";
 import { isConnection, readConnection, reconnectRuntime } from "../device/connection";
 import { showCachedHarnesses } from "../engines/apps/harness-list";

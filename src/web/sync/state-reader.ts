@@ -1,14 +1,10 @@
 import type { Connection } from "@mivo/shared/bridge/contract";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import {
-  prepareToSend,
-  type RuntimeCaller,
-  type RuntimeCallResult,
-  untilAborted,
-} from "@mivo/shared/runtime/calling/call";
+import { prepareToSend, type RuntimeCaller, type RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import { STATUS_LIST_APP_API } from "@mivo/shared/runtime/protocol/app-api";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { Schedule } from "@mivo/shared/values/schedule";
+import { untilAborted } from "@mivo/shared/values/until-aborted";
 import { featureOff } from "../device/bridge";
 import { type HarnessList, listHarnesses } from "../engines/apps/harness-list";
 import type { HarnessRefresher } from "../engines/apps/harness-refresher";

@@ -1,13 +1,12 @@
 import { createRequire } from "node:module";
 import {
   ATTACHMENT_IMAGE_MAX_BYTES,
+  ATTACHMENT_IMAGE_SIDE,
   ATTACHMENT_PREVIEW_MAX_BYTES,
+  ATTACHMENT_PREVIEW_SIDE,
   type ImageMediaType,
 } from "@mivo/shared/runtime/protocol/attachments";
 
-/** AI apps make pictures smaller whose longer side has more pixels. */
-const LONGEST_SIDE = 1568;
-const PREVIEW_SIDE = 256;
 const PREVIEW_QUALITIES = [80, 60, 40];
 
 interface Size {
@@ -49,9 +48,9 @@ export async function preparePicture(
   const preview = await makePreview(path);
   const fits = bytes <= ATTACHMENT_IMAGE_MAX_BYTES;
   // A smaller copy would stand still.
-  if (fits && (pages > 1 || Math.max(width, height) <= LONGEST_SIDE))
+  if (fits && (pages > 1 || Math.max(width, height) <= ATTACHMENT_IMAGE_SIDE))
     return { smaller: null, media_type, width, height, preview };
-  const small = within(openPicture(path), LONGEST_SIDE);
+  const small = within(openPicture(path), ATTACHMENT_IMAGE_SIDE);
   const format = media_type === "image/gif" ? "image/png" : media_type;
   const copy = await encode(small, format);
   if (copy.data.length <= ATTACHMENT_IMAGE_MAX_BYTES)
@@ -73,7 +72,7 @@ async function encode(picture: Picture, media_type: ImageMediaType) {
 
 async function makePreview(path: string): Promise<Buffer> {
   for (const quality of PREVIEW_QUALITIES) {
-    const { data } = await within(openPicture(path), PREVIEW_SIDE)
+    const { data } = await within(openPicture(path), ATTACHMENT_PREVIEW_SIDE)
       .flatten({ background: "white" })
       .toFormat("jpeg", { quality })
       .toBuffer({ resolveWithObject: true });

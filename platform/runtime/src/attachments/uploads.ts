@@ -1,7 +1,11 @@
 import { createHash, randomUUID } from "node:crypto";
 import { mkdir, open, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { ATTACHMENT_CHUNK_BYTES, type UploadStatus } from "@mivo/shared/runtime/protocol/attachments";
+import {
+  ATTACHMENT_CHUNK_BYTES,
+  ATTACHMENT_MANIFEST_START,
+  type UploadStatus,
+} from "@mivo/shared/runtime/protocol/attachments";
 import type { attachmentTools } from "@mivo/shared/runtime/protocol/tools/attachments";
 import type { ToolInput } from "@mivo/shared/runtime/protocol/tools/define";
 import type { Database } from "better-sqlite3";
@@ -30,7 +34,6 @@ interface Metadata {
 
 /** How long an upload waits for its next piece, and how long one that has ended is remembered. */
 const WAIT_MS = 24 * 60 * 60_000;
-const MANIFEST_START = "mivo-upload/1\0";
 /** Neither column is read here: one Runtime has the store for itself. */
 const HERE = { runtime: "local", fence: 0 };
 
@@ -197,7 +200,7 @@ export function createUploads(database: Database, root: string, files: KeptFiles
 
   /** The digest of all that arrived, by its pieces. */
   function manifestOf({ id, total }: UploadRow): string {
-    const hash = createHash("sha256").update(MANIFEST_START);
+    const hash = createHash("sha256").update(ATTACHMENT_MANIFEST_START);
     const size = Buffer.alloc(8);
     size.writeBigUInt64BE(BigInt(total));
     hash.update(size);

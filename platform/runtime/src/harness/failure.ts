@@ -3,7 +3,8 @@ import { ENGINE_AUTH_FAILURE_TEXT } from "@mivo/shared/engines/contract";
 import { z } from "zod";
 import type { AgentFailure } from "./agent";
 
-const AUTH_REQUIRED = -32_000;
+/** By this an AI app says that nobody is signed in. */
+export const AUTH_REQUIRED = -32_000;
 const QUOTA_EXCEEDED = -32_003;
 const USAGE_LIMIT_TEXT = /\b(?:usage|rate|session|weekly) limit\b|\bquota\b|\btoo many requests\b|\b429\b/i;
 

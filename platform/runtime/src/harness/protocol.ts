@@ -9,6 +9,7 @@ import {
 } from "@agentclientprotocol/sdk";
 import { RUNTIME_VERSION } from "../version";
 import { type Child, startChild, yieldToOthers } from "./child";
+import { AUTH_REQUIRED } from "./failure";
 
 export interface LaunchCommand {
   readonly path: string;
@@ -31,7 +32,6 @@ export const introduce = (agent: ClientContext) =>
     clientCapabilities: { elicitation: { form: {} }, session: { notices: {}, compaction: {} } },
   });
 
-const AUTH_REQUIRED = -32_000;
 const LIST_TIMEOUT_MS = 20_000;
 const MAX_LISTED = 1000;
 

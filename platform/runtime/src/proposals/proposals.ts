@@ -7,6 +7,7 @@ import type {
   ApproveRequest,
   ProposalGroupKey,
 } from "@mivo/shared/runtime/protocol/tools/proposals";
+import { untilAborted } from "@mivo/shared/values/until-aborted";
 import type { RuntimeContext } from "../context";
 import { Refusal, refuse } from "../refusal";
 import {
@@ -233,7 +234,7 @@ export function createProposals(context: RuntimeContext): Proposals {
       const work = running.get(nameOf(key));
       if (work) {
         const ends = AbortSignal.any([signal, stopped.signal, AbortSignal.timeout(WAIT_MS)]);
-        await Promise.race([work, aborted(ends)]);
+        await untilAborted(work, ends);
       }
       const run = readRun(key);
       if (!run) return { state: "idle" };
@@ -267,12 +268,6 @@ export function createProposals(context: RuntimeContext): Proposals {
     },
   };
 }
-
-const aborted = (signal: AbortSignal) =>
-  new Promise<void>((resolve) => {
-    if (signal.aborted) resolve();
-    else signal.addEventListener("abort", () => resolve(), { once: true });
-  });
 
 /** The ids of the records that the proposals will make or change. */
 async function reservedIds(chatId: string, proposals: readonly OnboardingProposal[]) {

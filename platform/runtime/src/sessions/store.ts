@@ -93,7 +93,8 @@ type SessionChange = Partial<
 >;
 
 const HEARTBEAT_S = 300;
-const MAX_DEPTH = 3;
+/** A helper's helper does its work itself. */
+export const MAX_DEPTH = 3;
 const MAX_PAGE_LENGTH = 4_000_000;
 
 export type SessionStore = ReturnType<typeof createSessionStore>;

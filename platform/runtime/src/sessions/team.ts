@@ -5,10 +5,10 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { RuntimeContext } from "../context";
 import { startCoworkerChat } from "../coworkers/start-chat";
 import { refuse } from "../refusal";
+import { MAX_DEPTH } from "./store";
 
 // What coworkers do with one another: they hand work to helpers, and write to their teammates.
 
-const MAX_DEPTH = 3;
 /** Limits of a coworker who joins may still have to be worked out. */
 const JOIN_MS = 100_000;
 

@@ -1,6 +1,7 @@
 import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import {
   ATTACHMENT_CHUNK_BYTES,
+  ATTACHMENT_MANIFEST_START,
   ATTACHMENT_UPLOAD_MAX_BYTES,
 } from "@mivo/shared/runtime/protocol/attachments";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
@@ -35,7 +36,6 @@ async function offersUpload(runtime: RuntimeCaller): Promise<boolean> {
   return NEEDED_TOOLS.every((name) => names.has(name));
 }
 
-const MANIFEST_START = "mivo-upload/1\0";
 const ENTRY_BYTES = 40;
 const LONGEST_NAME = 255;
 const RETRY_MS = 1000;
@@ -152,7 +152,7 @@ const sha256 = async (data: BufferSource) => new Uint8Array(await crypto.subtle.
 
 /** Lists the pieces of a file, so that the Runtime can tell that it has them all. */
 function createManifest(size: number) {
-  const start = new TextEncoder().encode(MANIFEST_START);
+  const start = new TextEncoder().encode(ATTACHMENT_MANIFEST_START);
   const head = start.length + 8;
   const bytes = new Uint8Array(head + ENTRY_BYTES * Math.ceil(size / ATTACHMENT_CHUNK_BYTES));
   const view = new DataView(bytes.buffer);

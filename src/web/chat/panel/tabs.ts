@@ -1,12 +1,12 @@
 // The tabs of a chat's side panel: which there are, in which order, and which of their views stay alive.
 
+import { MAX_LIVE_VIEWS } from "@mivo/shared/runtime/views";
 import type { PanelTab, PanelTabState, TabPlace } from "../views/panel/context";
 
 export type { PanelTab, PanelTabState, TabPlace };
 
 const TASKS_TAB = "tasks";
 export const DETAILS_TAB = "details";
-const MAX_LIVE_VIEWS = 2;
 
 export const FIXED_TABS = {
   tasks: { id: TASKS_TAB, kind: "tasks", title: null },

@@ -32,7 +32,7 @@ onRuntimeChange(() => {
   claudeDiscoveryStore.clear();
 });
 
-const isClaudeDiscovered = (): boolean => claudeHarnessVersion(getHarnesses()) !== undefined;
+export const isClaudeDiscovered = (): boolean => claudeHarnessVersion(getHarnesses()) !== undefined;
 
 /** Whether the Runtime has found out about Claude. `force` has it look anew. */
 export function waitForClaudeDiscovery(key: string, force = false): Promise<boolean> {

@@ -6,6 +6,7 @@ import type { RecordConflict } from "../../report/contract";
 import { type HandledContext, reportHandledError } from "../../report/handled";
 import { refusedFieldPath } from "../../report/refusals";
 import { schemaPaths } from "../../report/schema-paths";
+import { untilAborted } from "../../values/until-aborted";
 import { isRelayRetryCode, type RuntimeErrorData, readOnlyRefusal } from "../protocol/errors";
 import type { NoOtherArguments, RuntimeTool, ToolArgumentsOf, ToolOutput } from "../protocol/tools/define";
 import { toolRequest } from "../protocol/tools/define";
@@ -127,19 +128,6 @@ export const DELIVERY_UNCONFIRMED: RuntimeErrorData = {
 
 /** Stands for a dispatch that `canDispatch` did not allow; it never leaves this file. */
 const DISPATCH_SKIPPED = new Error("Runtime dispatch skipped");
-
-/** The operation's result, or null as soon as the signal aborts. */
-export function untilAborted<T>(operation: Promise<T>, signal?: AbortSignal): Promise<T | null> {
-  if (signal === undefined) return operation;
-  return new Promise((resolve, reject) => {
-    const stop = () => resolve(null);
-    signal.addEventListener("abort", stop, { once: true });
-    if (signal.aborted) stop();
-    operation
-      .then(resolve, (failure) => reject(failure instanceof Error ? failure : new Error(String(failure))))
-      .finally(() => signal.removeEventListener("abort", stop));
-  });
-}
 
 /** The caller over a connection. */
 export const callerOver = (connection: RuntimeConnection): RuntimeCaller => ({

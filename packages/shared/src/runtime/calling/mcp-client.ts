@@ -5,7 +5,7 @@ import {
 } from "@modelcontextprotocol/client";
 import type { Connection } from "../../bridge/contract";
 import { reportHandledError } from "../../report/handled";
-import { untilAborted } from "./call";
+import { untilAborted } from "../../values/until-aborted";
 import { abortError } from "./call-failure";
 import { runtimeBaseUrl } from "./socket-url";
 

@@ -23,8 +23,13 @@ export const IMAGE_INLINE_MAX_BYTES = 3 * 2_094_848;
 /** The largest file that is sent piece by piece. */
 export const ATTACHMENT_UPLOAD_MAX_BYTES = 104_857_600;
 export const ATTACHMENT_CHUNK_BYTES = 1_048_576;
+/** What the digest of an upload's request begins with. */
+export const ATTACHMENT_MANIFEST_START = "mivo-upload/1\0";
 /** The largest preview, in decoded bytes. */
 export const ATTACHMENT_PREVIEW_MAX_BYTES = 65_536;
+export const ATTACHMENT_PREVIEW_SIDE = 256;
+/** AI apps make pictures smaller whose longer side has more pixels. */
+export const ATTACHMENT_IMAGE_SIDE = 1568;
 /** The largest picture that AI apps take. */
 export const ATTACHMENT_IMAGE_MAX_BYTES = 5_242_880;
 

@@ -1,13 +1,12 @@
 import {
+  ATTACHMENT_IMAGE_SIDE,
   ATTACHMENT_PREVIEW_MAX_BYTES,
+  ATTACHMENT_PREVIEW_SIDE,
   IMAGE_INLINE_MAX_BYTES,
 } from "@mivo/shared/runtime/protocol/attachments";
 import { isStillImage } from "./still-image";
 
-const PREVIEW_SIDE = 256;
 const PREVIEW_QUALITIES = [0.8, 0.6, 0.4];
-/** AI apps make pictures smaller whose longer side has more pixels. */
-const LONGEST_SIDE = 1568;
 const QUALITY = 0.85;
 const SHRINK_STEP = 0.9;
 
@@ -19,7 +18,7 @@ export const preparePicture = (file: Blob, mediaType: string, purpose: Purpose):
   purpose === "preview" ? makePreview(file) : makeSendable(file, mediaType);
 
 async function makePreview(file: Blob): Promise<Blob> {
-  const canvas = await draw(file, ({ width, height }) => PREVIEW_SIDE / Math.max(width, height));
+  const canvas = await draw(file, ({ width, height }) => ATTACHMENT_PREVIEW_SIDE / Math.max(width, height));
   for (const quality of PREVIEW_QUALITIES) {
     const preview = await canvas.convertToBlob({ type: "image/jpeg", quality });
     if (preview.size <= ATTACHMENT_PREVIEW_MAX_BYTES) return preview;
@@ -35,8 +34,8 @@ async function makeSendable(file: Blob, mediaType: string): Promise<Blob | null>
     mediaType === "image/heic" ? "image/jpeg" : mediaType === "image/gif" ? "image/png" : mediaType;
   let isSmaller = true;
   let canvas = await draw(file, ({ width, height }) => {
-    isSmaller = Math.max(width, height) > LONGEST_SIDE;
-    return LONGEST_SIDE / Math.max(width, height);
+    isSmaller = Math.max(width, height) > ATTACHMENT_IMAGE_SIDE;
+    return ATTACHMENT_IMAGE_SIDE / Math.max(width, height);
   });
   if (fits && !isSmaller) return null;
   let copy = await canvas.convertToBlob({ type, quality: QUALITY });

@@ -1,6 +1,7 @@
-import { type RuntimeCaller, untilAborted } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { untilAborted } from "@mivo/shared/values/until-aborted";
 import { confirmLifecycle } from "../../../runtime/lifecycle";
 import { resumeStart } from "../resume";
 import { cancelSession } from "../stop";
