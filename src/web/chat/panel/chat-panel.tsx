@@ -109,7 +109,8 @@ export function ChatPanelButtons({ children }: { readonly children: ReactNode })
   return (
     <>
       {hasDetails && (
-        <span data-header-item="details" className="flex">
+        // On a window as narrow as a phone the title needs its room; the chat's menu, where there is one, has it too.
+        <span data-header-item="details" className="flex phone:[&:has(+*>*)]:hidden">
           <DetailsToggle views={views} panel={panel} />
         </span>
       )}

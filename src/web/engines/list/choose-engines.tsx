@@ -51,7 +51,10 @@ export function ChooseEngines({ refresh = refreshHarnesses, onContinue }: Choose
         }}
       />
       {/* In a low window the way on stays in sight. */}
-      <footer className="sticky bottom-0 -mt-space-8 flex flex-wrap items-center justify-between gap-x-space-24 gap-y-space-12 bg-canvas py-space-12">
+      <footer
+        data-toast-floor
+        className="sticky bottom-0 -mt-space-8 flex flex-wrap items-center justify-between gap-x-space-24 gap-y-space-12 bg-canvas py-space-12"
+      >
         <p className="min-w-0 flex-1 basis-card-min text-pretty text-secondary text-small">
           {text(copy.footer)}
         </p>

@@ -11,8 +11,9 @@ import {
 import { defaultModelForMode, modelBlockedInMode, showModelFallback } from "../../../engines/models/rules";
 import { currentRuntime, onRuntimeChange } from "../../../stores/current-runtime";
 import { getSessionModels } from "../../../stores/models";
-import { activeSessionOf, subscribeChats } from "../../../stores/records";
-import { getSessionStatus, subscribeSessionStatuses } from "../../../stores/sessions";
+import { activeSessionOf, findChat, subscribeChats } from "../../../stores/records";
+import { applySessionStatus, getSessionStatus, subscribeSessionStatuses } from "../../../stores/sessions";
+import { sessionStatus } from "../../../sync/session-readers";
 import { waitForChatSwitch } from "../continuation/read";
 import { continuationBlocksWork } from "../continuation/rules";
 import { newContinuationChoice, startChatContinuation } from "../continuation/start";
@@ -24,7 +25,7 @@ interface BlockedModel {
   readonly model: string;
 }
 
-/** The model that keeps the chat's session from working in the mode: the one it runs or is about to run. */
+/** The model that keeps the chat's session from working in the mode: one that it runs or is about to run. */
 export function modelChangeNeeded(
   chatId: string,
   { active_session_id }: Pick<Chat, "active_session_id">,
@@ -35,8 +36,9 @@ export function modelChangeNeeded(
   const request = modelChangeOf(chatId);
   const wanted = request?.sessionId === active_session_id && request.state !== "failed" && request.model;
   const pending = status.model_change?.state === "pending" && status.model_change.model;
-  const model = wanted || pending || status.model;
-  return model && modelBlockedInMode(status.harness, model, mode) ? { status, model } : null;
+  const models = [wanted, pending, status.model].filter((model) => typeof model === "string");
+  const model = models.find((each) => modelBlockedInMode(status.harness, each, mode));
+  return model === undefined ? null : { status, model };
 }
 
 /** Waits until the session has come so far, or nobody wants to know any more. */
@@ -69,6 +71,11 @@ export async function ensureModelFitsMode(
   if (!isWanted()) return true;
   const client = currentRuntime();
   if (!client) return false;
+  // The session may have another model by now, which the person chose.
+  const latest = await sessionStatus(client, session);
+  if (latest.ok) applySessionStatus(latest.data);
+  const chat = findChat(chatId)?.value;
+  if (!isWanted() || !chat || !modelChangeNeeded(chatId, chat, mode)) return true;
   const usual = defaultModelForMode(harness, mode);
   const canSwitch = getSessionModels(harness, session)?.model_switch === true;
   if (usual !== null && canSwitch && isOpenSessionState(getSessionStatus(session)?.state ?? status.state)) {
