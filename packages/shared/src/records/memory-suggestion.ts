@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { IdSchema, OrgSchema, TrimmedTextSchema } from "./envelope";
 
-const ONE_LINE = /^[^\r\n]*$/;
+export const ONE_LINE = /^[^\r\n]*$/;
 
 /** A note for a project's memory that waits for the person's yes. None is lifted from version 0. */
 export const MemorySuggestionSchema = z.strictObject({

@@ -5,7 +5,7 @@ import type {
   RuntimeCallOptions,
   RuntimeCallResult,
 } from "../runtime/calling/call";
-import { relayRetryDelay, waitForRelay } from "../runtime/calling/relay-wait";
+import { RELAY_RETRIES, relayRetryDelay, waitForRelay } from "../runtime/calling/relay-wait";
 import type { RuntimeErrorData } from "../runtime/protocol/errors";
 import { continuationTools } from "../runtime/protocol/tools/continuation";
 import type { ToolOutput } from "../runtime/protocol/tools/define";
@@ -38,7 +38,6 @@ export type RecordsTools = ReturnType<typeof createRecordsTools>;
 const RECORDS_PAGE_SIZE = 500;
 /** Tries after the first, for a write that others keep overtaking. */
 export const RECORD_RETRY_LIMIT = 5;
-const RELAY_RETRIES = 2;
 
 /** Reads and writes records through one Runtime caller, and keeps that caller's local copy up to date. */
 export function createRecordsTools(caller: RuntimeCaller) {

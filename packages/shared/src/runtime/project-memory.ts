@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { ONE_LINE } from "../records/memory-suggestion";
 import { MEMORY_NOTE_SECTION_MAX, MEMORY_NOTE_TEXT_MAX } from "./state-requests";
 
 // What all coworkers of a project know: the file MEMORY.md in its folder. People edit it too, so Mivo changes nothing
@@ -6,8 +7,6 @@ import { MEMORY_NOTE_SECTION_MAX, MEMORY_NOTE_TEXT_MAX } from "./state-requests"
 
 /** The longest line of a note, marker included. */
 export const MEMORY_LINE_MAX = 4096;
-
-const ONE_LINE = /^[^\r\n]*$/;
 
 const MemoryNoteSchema = z.strictObject({
   text: z.string().min(1).max(MEMORY_NOTE_TEXT_MAX).regex(ONE_LINE),

@@ -1,15 +1,13 @@
 import type { RuntimeCallFailure } from "@mivo/shared/runtime/calling/call";
-import { ContinuationRequestIdSchema } from "@mivo/shared/runtime/protocol/continuation-start";
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { contentBy } from "@mivo/shared/runtime/protocol/history-content";
-import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
 import { sendOrSteer } from "@mivo/shared/runtime/protocol/tools/sessions";
-import { z } from "zod";
 import { withLimitContext } from "../../limits/context";
 import { type DeliveryTool, type Message, standingDispatch } from "../../stores/message";
 import { findChat } from "../../stores/records";
 import { findSession, getSessionStatus } from "../../stores/sessions";
+import { MovingSchema } from "./continuation/lineage";
 import type { Delivery } from "./deliver";
 import { chatIdOf } from "./outcome";
 import { leadsThread } from "./thread/context";
@@ -53,12 +51,6 @@ export function deliveryTool(sessionId: string, message: Message): DeliveryTool 
   );
 }
 
-const ContinuationRefusalDetailsSchema = z.object({
-  session_id: SessionIdSchema,
-  request_id: ContinuationRequestIdSchema,
-  version: z.int().positive(),
-});
-
 /** Whether a message that was refused together with a mode may go without it: the session takes it, but not the mode. */
 export function resendWithoutModeAllowed(
   sessionId: string,
@@ -67,6 +59,7 @@ export function resendWithoutModeAllowed(
 ): boolean {
   const { code, details } = error;
   if (dispatchSkipped || code !== "invalid_state" || details?.state === "uncertain") return false;
-  const continuation = ContinuationRefusalDetailsSchema.safeParse(details).data;
-  return continuation?.session_id !== sessionId && findSession(sessionId)?.mode !== mode;
+  return (
+    MovingSchema.safeParse(details).data?.session_id !== sessionId && findSession(sessionId)?.mode !== mode
+  );
 }

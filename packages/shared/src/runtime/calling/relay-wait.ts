@@ -7,7 +7,8 @@ import { abortError } from "./call-failure";
 
 // The relay takes only so many calls at a time. A call that it turned away waits and is sent again.
 
-const RELAY_RETRIES = 2;
+/** Tries after the first. */
+export const RELAY_RETRIES = 2;
 const MAX_DELAY_MS = 60_000;
 
 const waits = createExternalStore<readonly number[]>([]);

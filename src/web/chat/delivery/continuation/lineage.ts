@@ -38,7 +38,8 @@ export async function repairChatLineage(
   if (isOpen && (awaited === undefined || awaited === last.request_id)) await accept(chatId, last);
 }
 
-const MovingSchema = z.object({
+/** A refusal that names the move which is under way. */
+export const MovingSchema = z.object({
   session_id: SessionIdSchema,
   request_id: ContinuationRequestIdSchema,
   version: z.int().positive(),
