@@ -70,6 +70,16 @@ describe("message catalogs", () => {
     }
   });
 
+  // Each thing has one word: a teammate, a chat, an AI app, the lead of a thread.
+  it.each([
+    ["nb-NO", /lagkamerat|teamkollegaer|teammedlem|\bAI-|\bchatt?e[nr]/i],
+    ["pt-BR", /aplicativos? de IA|\bchats?\b(?! \{)|\blíder/i],
+  ] as const)("%s calls nothing by a second name", (locale, others) => {
+    expect(keys.filter((key) => others.test(PAGE_CATALOGS[locale][key].replaceAll(/\{\w+\}/g, "")))).toEqual(
+      [],
+    );
+  });
+
   // Sentences that send the person to a button or screen call it by its own name.
   const quoting: readonly [key: MessageKey, label: MessageKey][] = [
     ["connectors.confirm.addressStep", "project.secrets.paste"],
