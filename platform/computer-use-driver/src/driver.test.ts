@@ -68,7 +68,7 @@ async function browserWindow(): Promise<ScreenWindow> {
     if (!window) throw new Error("The browser shows no window");
     browser = window.pid ?? 0;
     return window;
-  }, 20_000);
+  });
 }
 
 // What it stands on is there on Linux alone.
@@ -88,11 +88,11 @@ it.skipIf(process.platform !== "linux")(
         /\[(\d+)\] entry "Note"/.exec(wordsOf(await call("get_window_state", { window_id: id }))) ?? [];
       expect(found).toBeDefined();
       return Number(found);
-    }, 20_000);
+    });
     await call("click", { element: number });
     await call("type_text", { text: SENTENCE });
     const check = () => call("verify_state", { window_id: id, text: SENTENCE });
-    await vi.waitFor(async () => expect((await check()).structuredContent).toEqual({ verified: true }), 5000);
+    await vi.waitFor(async () => expect((await check()).structuredContent).toEqual({ verified: true }));
     expect(authorize).toHaveBeenCalledTimes(2);
 
     // The person comes to Mivo, whose window has the keyboard then and lies above the other.
@@ -104,7 +104,7 @@ it.skipIf(process.platform !== "linux")(
       const [front] = (await call("list_windows")).structuredContent?.windows ?? [];
       expect([front?.id === id, front?.active]).toEqual([false, true]);
       return front?.id;
-    }, 20_000);
+    });
     expect(wordsOf(await call("get_window_state", { window_id: ownWindow }))).toContain("Mivo's own");
     await call("type_text", { text: ", again" });
     const goesOn = () => call("verify_state", { window_id: id, text: `${SENTENCE}, again` });
@@ -155,7 +155,7 @@ const windowCalled = (title: string): Promise<ScreenWindow> =>
     const found = windows.find((window) => window.title === title);
     if (!found?.visible) throw new Error(`${title} does not show`);
     return found;
-  }, 20_000);
+  });
 
 async function coloursAt(...places: readonly { readonly x: number; readonly y: number }[]) {
   const [picture] = (await call("take_screenshot")).content;
@@ -181,7 +181,7 @@ it.skipIf(process.platform !== "linux")(
     const dialog = await openWindow("Dialog", { closesAtPress: true });
     const { id } = await windowCalled("Dialog");
     await call("set_window_frame", { window_id: id, ...around(100) });
-    await vi.waitFor(async () => expect(await windowCalled("Dialog")).toMatchObject(around(100)), 20_000);
+    await vi.waitFor(async () => expect(await windowCalled("Dialog")).toMatchObject(around(100)));
     await call("get_window_state", { window_id: id });
     expect(wordsOf(await call("double_click", button))).toContain("Another window");
     expect(dialog.pressed()).toBe(".");
@@ -191,21 +191,21 @@ it.skipIf(process.platform !== "linux")(
     // Pictures leave Mivo out, and not what lies over it.
     const menu = await openWindow("Menu", { isMenu: true, place: around(40) });
     const beside = { x: button.x - 50, y: button.y };
-    await vi.waitFor(async () => expect(await coloursAt(button, beside)).toEqual([255, 128]), 20_000);
+    await vi.waitFor(async () => expect(await coloursAt(button, beside)).toEqual([255, 128]));
     await call("click", button);
-    await vi.waitFor(() => expect(menu.pressed()).toBe("."), 5000);
+    await vi.waitFor(() => expect(menu.pressed()).toBe("."));
     expect(mivo.pressed()).toBe("");
 
     const editor = await openWindow("Editor");
     await call("get_window_state", { window_id: (await windowCalled("Editor")).id });
-    const stopped = expect(call("type_text", { text: "a\n".repeat(200) })).rejects.toThrow("stopped");
-    await vi.waitFor(() => expect(editor.pressed().length).toBeGreaterThan(10), 20_000);
+    const stopped = expect(call("type_text", { text: "a\n".repeat(2000) })).rejects.toThrow("stopped");
+    await vi.waitFor(() => expect(editor.pressed().length).toBeGreaterThan(10));
     await driver.resetSessions();
     await stopped;
     // The next ones come at once, and with nothing in between.
     for (const key of ["b", "b"]) await call("press_key", { key });
     const keys = () => editor.pressed().trim().split(" ");
-    await vi.waitFor(() => expect(keys().at(-1)).toBe(keys().at(-2)), 5000);
-    expect(keys().length).toBeLessThan(300);
+    await vi.waitFor(() => expect(keys().at(-1)).toBe(keys().at(-2)));
+    expect(keys().length).toBeLessThan(3000);
   },
 );

@@ -18,7 +18,7 @@ const host = z.string().regex(/^[a-z\d.-]+$/, "must be a host's name, without a 
 const digest = (length: number) => z.string().regex(new RegExp(`^[\\da-f]{${length}}$`));
 
 /** What whoever makes a build of Mivo settles for it. */
-export const ReleaseSettingsSchema = z.strictObject({
+const ReleaseSettingsSchema = z.strictObject({
   maintainer: z
     .string()
     .regex(/^[^<>\n]+ <[^<>\s]+@[^<>\s]+>$/, 'must look like "Name <address@example.org>"'),

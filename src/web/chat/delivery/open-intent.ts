@@ -17,7 +17,7 @@ interface Intent {
 }
 
 /** Nobody expects a call any more that could not begin by then, nor an open microphone. */
-export const OPEN_INTENT_LIMIT_MS = 15_000;
+const OPEN_INTENT_LIMIT_MS = 15_000;
 
 const intent = createExternalStore<Intent | null>(null);
 

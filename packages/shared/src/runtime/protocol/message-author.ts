@@ -7,7 +7,7 @@ import { isBareOpening, withoutReplyLanguage } from "./message-markers";
  * Who wrote a message to a coworker: the person, a trained task that they or its schedule started, Mivo itself, or
  * another coworker. Whoever sends a message says so, and its event carries it from then on.
  */
-export const MESSAGE_AUTHORS = ["person", "task", "app", "coworker"] as const;
+const MESSAGE_AUTHORS = ["person", "task", "app", "coworker"] as const;
 export const MessageAuthorSchema = z.enum(MESSAGE_AUTHORS);
 export type MessageAuthor = z.infer<typeof MessageAuthorSchema>;
 
