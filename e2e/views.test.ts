@@ -174,7 +174,7 @@ it("lets the person edit a note that its coworker writes too", async () => {
   await press("Open latest file");
   await shown("A line of theirs");
   await tab("All numbers").click();
-  await press("Discard changes");
+  await page.getByRole("dialog").getByRole("button", { name: "Discard changes" }).click();
   await tab("What stands out").click();
   await shown("A line of theirs");
 });
