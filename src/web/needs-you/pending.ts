@@ -5,11 +5,9 @@ import {
 } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { waitsForPerson } from "@mivo/shared/runtime/session-work";
-import { toolKind } from "@mivo/shared/tools/classify";
 import { sessionTranscriptInput } from "../chat/delivery/session-transcript";
 import { sessionFolderContext } from "../chat/delivery/workspace";
-import { describeAskedFacts, describeToolAsk } from "../chat/tools/ask";
-import { askUserQuestionInput } from "../chat/transcript/model/engine-questions";
+import { describeRequest } from "../chat/transcript/model/describe-request";
 import {
   buildTranscript,
   type PermissionRecord,
@@ -86,20 +84,12 @@ function permissionFromStatus(
     folder_confirmation,
     description,
   } = permission;
-  const { harness, cwd } = status;
-  const input = fullToolInput(permission);
-  const kind = toolKind(harness, tool, actionKind);
-  const folder = sessionFolderContext(sessionId)?.projectFolder ?? cwd;
-  const ask = describeToolAsk(harness, tool, input, folder, { actionKind, description: description ?? null });
+  const folder = sessionFolderContext(sessionId)?.projectFolder ?? status.cwd;
+  const asked = { tool, input: fullToolInput(permission), actionKind, description };
   return {
-    questions: askUserQuestionInput(harness, tool, input),
+    ...describeRequest(asked, { harness: status.harness, project }, folder),
     requestId: request_id,
     callId: null,
-    kind,
-    facts: describeAskedFacts(kind, { ask, tool, input }, project, folder),
-    ask,
-    tool,
-    input,
     ...(folder_confirmation && { folderConfirmation: folder_confirmation }),
     ...(origin === "limit" && limit_id !== undefined && { limitId: limit_id }),
     decision: null,

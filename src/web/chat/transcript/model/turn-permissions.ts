@@ -2,11 +2,10 @@ import { LIST_CONNECTED_BROWSERS_TOOL, SWITCH_BROWSER_TOOL } from "@mivo/shared/
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { insteadMessageKey } from "@mivo/shared/runtime/protocol/ids";
 import type { QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
-import { toolKind } from "@mivo/shared/tools/classify";
 import { stopsWriting } from "../../../stores/turn-ends";
-import { describeAskedFacts, describeToolAsk } from "../../tools/ask";
+import { describeToolAsk } from "../../tools/ask";
 import { describeToolFacts } from "../../tools/facts";
-import { askUserQuestionInput } from "./engine-questions";
+import { describeRequest } from "./describe-request";
 import type { BrowserChoices, PermissionRecord, TranscriptInput } from "./model";
 import {
   insteadText,
@@ -41,7 +40,7 @@ function permissionItems(
   { notes: events, completed: isOver }: Turn,
   context: TurnContext,
 ): readonly PlacedPermission[] {
-  const { harness, project = "", cwd = "", given, decisions, sessionId } = context.input;
+  const { cwd = "", decisions, sessionId } = context.input;
   return requests.map((request) => {
     const { source, requestId, seq, call, actionKind, description, at, folderConfirmation, limitId } =
       request;
@@ -60,21 +59,8 @@ function permissionItems(
     const settled =
       isTooLate || (decision === "deny" && sessionId !== undefined && isSettledRequest(requestId));
     const described = context.memory.asks(source, [tool, input, call?.tool], () => {
-      const kind = toolKind(harness, call?.tool || tool, actionKind);
-      const folder = context.place?.projectFolder ?? cwd;
-      const ask = describeToolAsk(harness, tool, input, folder, {
-        actionKind,
-        description,
-        ...(given && { given }),
-      });
-      return {
-        questions: askUserQuestionInput(harness, tool, input),
-        kind,
-        facts: describeAskedFacts(kind, { ask, tool, input }, project, folder),
-        ask,
-        tool,
-        input,
-      };
+      const asked = { tool, input, actionKind, description, calledTool: call?.tool };
+      return describeRequest(asked, context.input, context.place?.projectFolder ?? cwd);
     });
     const parts = [described, call?.callId, decision, instead, echoed, settled, request.forHelper, answer];
     const permission = context.memory.permissions(
