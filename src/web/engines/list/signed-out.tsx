@@ -2,10 +2,9 @@ import { useId } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
-import { NavLink } from "../../ui/nav-link";
 import { signInOffer } from "../actions/run-action";
 import type { EngineStatusRow } from "../status/rows";
-import { signInGuideLink } from "../status/words";
+import { SignInGuide } from "../status/sign-in-guide";
 
 /** The AI apps at which somebody's work waits for the person's sign-in. */
 export function SignedOutEnginesSection({ rows }: { readonly rows: readonly EngineStatusRow[] }) {
@@ -25,10 +24,9 @@ export function SignedOutEnginesSection({ rows }: { readonly rows: readonly Engi
 }
 
 export function SignedOutEngineCard({ row }: { readonly row: EngineStatusRow }) {
-  const { text, locale } = useI18n();
+  const { text } = useI18n();
   const { id, name, waiting } = row;
   const { label, start } = signInOffer(id);
-  const guide = signInGuideLink(row, locale);
   const titleId = useId();
   return (
     <article
@@ -44,16 +42,7 @@ export function SignedOutEngineCard({ row }: { readonly row: EngineStatusRow }) 
             {text("needsYou.signedOut.title", { engine: name })}
           </h3>
           <p className="text-pretty text-secondary text-small">{text("needsYou.signedOut.body")}</p>
-          {guide !== null && (
-            <NavLink
-              href={guide}
-              external
-              track="engines.signIn.guide"
-              className="mivo-touch self-start font-semibold text-accent-text text-small underline underline-offset-2"
-            >
-              {text("engines.signIn.guide")}
-            </NavLink>
-          )}
+          <SignInGuide row={row} />
         </div>
       </div>
       <Button variant="primary" track={label} disabled={waiting} onClick={start}>

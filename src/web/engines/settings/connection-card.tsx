@@ -5,13 +5,13 @@ import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
 import { useRuntimeClient } from "../../stores/current-runtime";
 import { Button } from "../../ui/button";
-import { NavLink } from "../../ui/nav-link";
 import { Switch } from "../../ui/switch";
 import { runEngineAction } from "../actions/run-action";
 import { engineSetupOn } from "../apps/account";
 import { BrowserExtensions, BrowsersSetting } from "../browsers";
 import { type EngineAction, type EngineStatusRow, engineRowAction, isEngineReady } from "../status/rows";
-import { ENGINE_ACTION_KEYS, engineDetailStatus, signInGuideLink } from "../status/words";
+import { SignInGuide } from "../status/sign-in-guide";
+import { ENGINE_ACTION_KEYS, engineDetailStatus } from "../status/words";
 import { EngineAccountCard } from "./account-card";
 import type { EngineAccount } from "./engine-account";
 import { OpenCodeProvidersPanel } from "./providers-panel";
@@ -35,7 +35,7 @@ export interface EngineSelection {
 /** Whether Mivo can work with the app, and what there is to do about it. */
 export function EngineConnectionCard(props: EngineConnectionCardProps) {
   const { row, account, selection, onProvidersChanged } = props;
-  const { text, locale } = useI18n();
+  const { text } = useI18n();
   const client = useRuntimeClient();
   const [isProviderBusy, setIsProviderBusy] = useState(false);
   const { id, name, status } = row;
@@ -45,17 +45,7 @@ export function EngineConnectionCard(props: EngineConnectionCardProps) {
     status === "loggedOut"
       ? text("engines.status.loggedOut")
       : text(engineDetailStatus(row), { engine: name });
-  const guideUrl = status === "loggedOut" && !row.waiting ? signInGuideLink(row, locale) : null;
-  const guide = guideUrl && (
-    <NavLink
-      href={guideUrl}
-      external
-      track="engines.signIn.guide"
-      className="mivo-touch self-start font-semibold text-accent-text text-small underline underline-offset-2"
-    >
-      {text("engines.signIn.guide")}
-    </NavLink>
-  );
+  const guide = status === "loggedOut" && !row.waiting && <SignInGuide row={row} />;
   const renderAction = (disabled: boolean) =>
     action && (action === "checkAgain" || engineSetupOn()) ? (
       <ActionButton row={row} action={action} disabled={disabled} />
