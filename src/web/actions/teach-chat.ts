@@ -12,10 +12,13 @@ import {
   schedulePlacementInstructions,
   teammateInstructions,
 } from "../coworkers/instructions/teammate";
-import { isLaunchFolderMissing } from "../coworkers/start-result";
+import { isLaunchFolderMissing, type StartFailure } from "../coworkers/start-result";
+import { aiAppName } from "../engines/apps/names";
+import { rateLimitFromError } from "../engines/apps/rate-limits";
 import { type I18n, useI18n } from "../i18n/use-i18n";
 import { openStartedChat } from "../router/router";
 import { currentRuntime } from "../stores/current-runtime";
+import { getHarnesses } from "../stores/harnesses";
 import { onAppDataReset } from "../stores/lifecycle";
 import { currentOwner } from "../stores/owner-key";
 import { rereadRecord } from "../stores/record-tables";
@@ -27,9 +30,12 @@ import { toggleErrorToast } from "../ui/toasts";
 /** What the coworker opens the chat with. */
 export type TeachKind = "teach" | "work";
 
+/** Null where something broke that the person can do nothing about. */
+type Outcome = "started" | StartFailure | null;
+
 interface TeachStart {
   readonly starter: PersonalChatStarter;
-  pending: Promise<boolean> | null;
+  pending: Promise<Outcome> | null;
 }
 
 /** What a start that failed has prepared is used by the next try. */
@@ -43,10 +49,19 @@ export async function startTeachChat(
   coworkerId: string,
   text: I18n["text"],
   kind: TeachKind,
-  mayOpen: () => boolean = () => true,
+  mayOpen?: () => boolean,
 ): Promise<boolean> {
+  return (await teachChatOutcome(coworkerId, text, kind, mayOpen)) === "started";
+}
+
+async function teachChatOutcome(
+  coworkerId: string,
+  text: I18n["text"],
+  kind: TeachKind,
+  mayOpen: () => boolean = () => true,
+): Promise<Outcome> {
   const coworker = findCoworker(coworkerId);
-  if (!coworker || !currentRuntime()) return false;
+  if (!coworker || !currentRuntime()) return null;
   const key = JSON.stringify([coworkerId, kind]);
   // Who is gone by the time that the session starts is still who the chat was meant for.
   const start = starts.get(key) ?? {
@@ -57,7 +72,7 @@ export async function startTeachChat(
   start.pending ??= runStart(key, start, coworkerId, text, kind, mayOpen)
     .catch((error) => {
       reportHandledError(error, { site: "coworkers.teach-chat" });
-      return false;
+      return null;
     })
     .finally(() => {
       start.pending = null;
@@ -72,10 +87,10 @@ async function runStart(
   text: I18n["text"],
   kind: TeachKind,
   mayOpen: () => boolean,
-): Promise<boolean> {
+): Promise<Outcome> {
   const client = currentRuntime();
   const coworker = findCoworker(coworkerId)?.value;
-  if (!client || !coworker) return false;
+  if (!client || !coworker) return null;
   const isThere = currentOwner("screen");
   const result = await starter.run(client, {
     prompt: withLanguageRule(
@@ -92,14 +107,15 @@ async function runStart(
   });
   // Another try needs another folder.
   if (isLaunchFolderMissing(result)) starts.delete(key);
-  if (!result.ok || starts.get(key)?.starter !== starter) return false;
+  if (!result.ok) return result;
+  if (starts.get(key)?.starter !== starter) return null;
   starts.delete(key);
   const { sessionId } = result;
   // A session that ended before its coworker got the message gives it to them now.
   if (result.reused) await resumeStart(sessionId);
   if (!findChat(sessionId)) await rereadRecord("chats", sessionId);
   if (isThere() && mayOpen()) openStartedChat(sessionId);
-  return true;
+  return "started";
 }
 
 /** Where a task of the coworker can run by itself: in a project, or in a folder that the two have worked in. */
@@ -116,19 +132,38 @@ export function schedulePlaces(coworkerId: string): readonly SchedulePlace[] {
   ];
 }
 
+/** Why the coworker could not begin, as a notice away from any chat says it. */
+function outcomeToast(outcome: Outcome, coworkerId: string, agent: string, { formatList }: I18n) {
+  const error =
+    outcome !== null && outcome !== "started" && outcome.kind === "runtime" ? outcome.error : null;
+  const limit =
+    error && rateLimitFromError(error, getHarnesses(), "chatStart", findCoworker(coworkerId)?.value.engine);
+  if (!limit)
+    return { title: { key: "errors.command.harness_error.start.title", values: { agent } } } as const;
+  const names = limit.engines.map(aiAppName);
+  const values = { agent, engine: names[0] ?? "", engines: formatList(names) };
+  const group = names.length > 1 ? "errors.engine.rateLimited.several" : "errors.engine.rateLimited";
+  return {
+    title: { key: `${group}.title`, values },
+    detail: { key: `${group}.start.body`, values },
+    report: false,
+  } as const;
+}
+
 /** Lets the person teach the coworker a task, in a chat of their own. */
 export function useTeachTask(
   coworkerId: string,
   agent: string,
 ): { readonly pending: boolean; readonly teach: () => void } {
-  const { text } = useI18n();
+  const i18n = useI18n();
   const [pending, setPending] = useState(false);
   async function teach() {
     setPending(true);
-    const hasStarted = await startTeachChat(coworkerId, text, "teach");
+    const outcome = await teachChatOutcome(coworkerId, i18n.text, "teach");
     setPending(false);
-    const title = { key: "errors.command.harness_error.start.title", values: { agent } } as const;
-    toggleErrorToast(hasStarted, title, { key: `teach:${coworkerId}`, retry: () => void teach() });
+    const { title, ...toast } = outcomeToast(outcome, coworkerId, agent, i18n);
+    const key = `teach:${coworkerId}`;
+    toggleErrorToast(outcome === "started", title, { ...toast, key, retry: () => void teach() });
   }
   return { pending, teach: () => void teach() };
 }
