@@ -22,7 +22,8 @@ const OPTIONS = {
 
 it.each(["dark", "light"] as const)("shuts nobody out in the %s theme", async (theme) => {
   const page = await gallery.newPage({ viewport: { width: 1100, height: 800 }, reducedMotion: "reduce" });
-  await page.goto(galleryAddress({ theme }));
+  // Some pieces are loaded after the first ones.
+  await page.goto(galleryAddress({ theme }), { waitUntil: "networkidle" });
   await page.evaluate(axe);
   const faults = async (part: string) => {
     const run = `axe.run(${JSON.stringify(part)}, ${JSON.stringify(OPTIONS)})`;
