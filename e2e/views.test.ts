@@ -157,9 +157,13 @@ it("lets the person edit a note that its coworker writes too", async () => {
     await page.keyboard.type(text);
   };
   const shown = (text: string) => page.locator("[data-view-document]:visible").getByText(text).waitFor();
+  const placeOfSave = () => page.getByRole("button", { name: "Save", exact: true }).boundingBox();
   await writeOn("A line of mine");
+  const before = await placeOfSave();
   await mivo.killRuntime();
   await page.getByText("Save or discard them, and Mivo reconnects").waitFor();
+  // No button moves while the person is about to press it.
+  expect(await placeOfSave()).toEqual(before);
   await press("Save");
   await shown("A line of mine");
   await page.getByText(/Mivo reconnects|Reconnecting to/).waitFor({ state: "detached" });

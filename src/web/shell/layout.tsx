@@ -13,15 +13,16 @@ import { useCriticalReady } from "../telemetry/traces";
 import { focusableElements } from "../ui/focus";
 import { useKeptFocus } from "../ui/kept-focus";
 import { lazyComponent } from "../ui/lazy-component";
+import { PageSigns } from "../ui/page-signs";
 import { onNarrowWindowChange, useNarrowWindow, useWidePanel } from "../ui/window-size";
 import { CenteredBelowTitleBar, TitleBarDragArea, WindowControls } from "../window/chrome";
 import { useWindowControls } from "../window/controls";
 import { runMenuCommand } from "../window/menu-commands";
 import { type AppScreen, appScreen } from "./app-screen";
-import { ComputerUseBar } from "./computer-use-bar";
+import { ComputerUseSign } from "./computer-use-sign";
 import { AppFrame } from "./frame";
 import { usePhoneLayout } from "./phone";
-import { ReconnectingBar } from "./reconnecting-bar";
+import { ReconnectingSign } from "./reconnecting-sign";
 import { ReportFooterBar } from "./report-footer-bar";
 import { RouteScreens } from "./route-screens";
 import { retryRuntimeConnection } from "./runtime-retry";
@@ -194,8 +195,10 @@ const MainPage = memo((sidebar: SidebarProps) => {
   return (
     <AppFrame phone={phone} route={route} sidebar={<Sidebar {...sidebar} />}>
       <AccountOfflineBar platform={platform} />
-      <ReconnectingBar platform={platform} />
-      <ComputerUseBar />
+      <PageSigns>
+        <ReconnectingSign />
+        <ComputerUseSign />
+      </PageSigns>
       <RouteScreens route={route} platform={platform} narrow={isNarrow} phone={phone} />
       <ReuseOffers />
       {isAlphaBuild() && (

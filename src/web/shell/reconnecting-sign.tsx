@@ -1,16 +1,15 @@
 import { useEffect, useState } from "react";
-import type { WindowPlatform } from "../device/platform";
 import { useI18n } from "../i18n/use-i18n";
 import { useStale } from "../stores/loaded";
 import { useHeldByPerson } from "../sync/load-holds";
 import { Icon } from "../ui/icon";
-import { StatusBar } from "../ui/status-bar";
+import { PageSign } from "../ui/page-signs";
 
 /** Most losses are over before anybody would notice. */
 const QUIET_MS = 1000;
 
 /** Says that the Runtime is away; the screen keeps what it shows meanwhile. */
-export function ReconnectingBar({ platform }: { readonly platform: WindowPlatform }) {
+export function ReconnectingSign() {
   const { text } = useI18n();
   const isStale = useStale();
   const isHeldByPerson = useHeldByPerson();
@@ -25,13 +24,13 @@ export function ReconnectingBar({ platform }: { readonly platform: WindowPlatfor
   }, [isStale]);
   if (!isShown) return null;
   return (
-    <StatusBar besideControls={platform === "windows"}>
+    <PageSign>
       {isHeldByPerson ? (
         <Icon name="pencil" size={14} className="text-accent-text" />
       ) : (
         <Icon name="loader" size={14} className="animate-spin text-accent-text" />
       )}
       {text(isHeldByPerson ? "setup.reconnecting.unsaved" : "setup.reconnecting.title")}
-    </StatusBar>
+    </PageSign>
   );
 }

@@ -6,7 +6,7 @@ import { lazyComponent } from "../ui/lazy-component";
 const ComputerInUse = lazyComponent(async () => (await import("./computer-in-use")).ComputerInUse);
 
 /** Stands on every screen while a coworker uses the computer. */
-export function ComputerUseBar() {
+export function ComputerUseSign() {
   const session = useStore(computerUserStore);
   return (
     session && (
