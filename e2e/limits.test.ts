@@ -57,7 +57,7 @@ it("keeps a coworker from what the person wrote, who changes it from the chat", 
   await page.getByText("The command is done.").waitFor();
   await write(`delete ${join(mivo.folder, "old.txt")}`);
   await page.getByText("Mivo stopped this. Limit: Never delete files").waitFor();
-  await page.getByText(`Ana tried to delete 1 file in ${mivo.folder}.`).waitFor();
+  await page.getByText(`Ana tried to delete files in ${mivo.folder}.`).waitFor();
   await button("Ask me first instead").click();
   await page.getByText("“Never delete files” now asks you first. Ask Ana to try again.").waitFor();
 
