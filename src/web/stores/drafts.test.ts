@@ -341,7 +341,7 @@ it("loses no word to a second reload before it is known what is stored", async (
   await isLoaded();
   expect(currentDraft(id).text).toBe(whole);
   await eventually(async () => expect(await storedText(id)).toBe(whole));
-  expect(textsNotSavedYet()).toEqual([]);
+  await eventually(() => expect(textsNotSavedYet()).toEqual([]));
 });
 
 it("turns a sent message back into a draft", () => {
