@@ -20,6 +20,7 @@ import {
   flushDraft,
   keepEdit,
   keepTexts,
+  keepUntilSent,
   keptEdit,
   reserveSendKey,
   setDraftAttachments,
@@ -29,6 +30,7 @@ import {
 } from "./drafts";
 import { notifyRecordGone } from "./lifecycle";
 import { tablesLoaded } from "./loaded";
+import { createMessage } from "./message";
 import { announceRecordChange, setRecordsOwner, setRecordsTools } from "./record-session";
 import { startRecordTables } from "./record-tables";
 import { getDrafts } from "./records";
@@ -261,6 +263,28 @@ it("takes words out of the composer that they were moved from, though the power 
   await eventually(async () => expect((await stored(source)).version).toBe(0));
   await eventually(async () => expect((await stored(chat)).value).not.toHaveProperty("moved"));
   expect(currentDraft(chat).text).toBe("First\n\nSecond");
+});
+
+it("lets no message go before its words can be stored with its key", async () => {
+  const id = newChat();
+  setDraftText(id, "Hello");
+  void flushDraft(id);
+  process.kill(runtime.pid, "SIGSTOP");
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  let isFree = false;
+  const message = createMessage("Hello", { draftId: id });
+  const sending = keepUntilSent(message).then(() => {
+    isFree = true;
+  });
+  vi.advanceTimersByTime(2000);
+  await new Promise(setImmediate);
+  vi.advanceTimersByTime(2000);
+  await new Promise(setImmediate);
+  vi.useRealTimers();
+  process.kill(runtime.pid, "SIGCONT");
+  expect(isFree).toBe(false);
+  await sending;
+  await eventually(async () => expect((await stored(id)).value?.send_key).toBe(message.key));
 });
 
 it("drops the drafts of what is gone, and no others", async () => {

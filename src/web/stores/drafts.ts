@@ -393,9 +393,13 @@ async function saveSendKey(id: string, sendText: string, sendKey: string): Promi
 /** Has the message's composer keep it with its key, so that it outlives the page until it has arrived. */
 export async function keepUntilSent({ draftId, text, key }: Message): Promise<void> {
   if (draftId === undefined) return;
+  const earlier = writes.get(draftId);
+  const isKept = saveSendKey(draftId, text, key);
+  // Until this one can follow, the words stand there without the key, and would seem unsent once the page is lost.
+  await earlier;
   // What cannot be stored now is none the worse for being sent; a Runtime that hangs takes both in their order.
   const limit = new Promise((resolve) => setTimeout(resolve, KEEP_LIMIT_MS));
-  await Promise.race([saveSendKey(draftId, text, key), limit]);
+  await Promise.race([isKept, limit]);
 }
 
 /** The message with this key has arrived; the composer may have moved on since. */
