@@ -23,6 +23,18 @@ const rowOf = ([id, fields]: readonly [string, Fields]): ChatRow => ({
   ...fields,
 });
 
+/** The tree where nothing goes on. */
+const quietTree = (arrangement: ReturnType<typeof arrangeChats>, rows: readonly ChatRow[]) =>
+  buildChatTree({
+    arrangement,
+    rowOf: (id) => rows.find((row) => row.id === id),
+    isRunning: () => false,
+    pending: new Map(),
+    helpers: new Map(),
+    running: [],
+    changed: [],
+  });
+
 /** The chats under their coworker, those below others indented, then the pinned and the hidden ones. */
 function treeOf(chats: Readonly<Record<string, Fields>>, sessions: Readonly<Record<string, string>> = {}) {
   const rows = Object.entries(chats).map(rowOf);
@@ -36,15 +48,7 @@ function treeOf(chats: Readonly<Record<string, Fields>>, sessions: Readonly<Reco
     chats: rows,
     parentOf: (id) => parents.get(id) ?? null,
   });
-  const tree = buildChatTree({
-    arrangement,
-    rowOf: (id) => rows.find((row) => row.id === id),
-    isRunning: () => false,
-    pending: new Map(),
-    helpers: new Map(),
-    running: [],
-    changed: [],
-  });
+  const tree = quietTree(arrangement, rows);
   const lines = (shown: readonly { readonly id: string; readonly helper: boolean }[]) =>
     shown.map(({ id, helper }) => (helper ? `- ${id}` : id));
   return [lines(tree.personal[0]?.chats ?? []), lines(tree.pinned), tree.hiddenChatIds];
@@ -92,16 +96,7 @@ it("draws only what is new after a chat has come", () => {
   };
   const draw = (chats: readonly ChatRow[], earlier?: ReturnType<typeof arrangeChats>) => {
     const arrangement = arrangeChats({ ...placed, chats }, earlier);
-    const tree = buildChatTree({
-      arrangement,
-      rowOf: (id) => chats.find((row) => row.id === id),
-      isRunning: () => false,
-      pending: new Map(),
-      helpers: new Map(),
-      running: [],
-      changed: [],
-    });
-    return { arrangement, tree };
+    return { arrangement, tree: quietTree(arrangement, chats) };
   };
   const before = draw(known);
   const { tree } = draw([rowOf(["c", {}]), ...known], before.arrangement);

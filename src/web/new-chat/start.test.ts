@@ -91,6 +91,12 @@ function openScreen(change: (planner: PersonalChatStarter) => PersonalChatStarte
 
 const ownChats = () => getChats().filter(({ value }) => value.coworker_id === coworker.id);
 
+/** What happened in the coworker's first chat. */
+async function happened() {
+  const { events } = await callRuntime("events", { session_id: ownChats()[0]?.id });
+  return (events as SessionEvent[]).map(({ type }) => type);
+}
+
 /** All that the coworker was told, in all of its chats. */
 async function received() {
   const chats = await Promise.all(ownChats().map(({ id }) => callRuntime("events", { session_id: id })));
@@ -216,10 +222,7 @@ it("goes on with the same chat after a stop", async () => {
   expect(currentDraft(draftId()).text).toBe("say hello");
   await screen.send();
   await expectOneChat("say hello");
-  await until(async () => {
-    const { events } = await callRuntime("events", { session_id: ownChats()[0]?.id });
-    expect((events as SessionEvent[]).map(({ type }) => type)).toContain("text");
-  });
+  await until(async () => expect(await happened()).toContain("text"));
 });
 
 it("keeps a message that was taken back where it was written, also once the person has been elsewhere", async () => {
@@ -229,11 +232,7 @@ it("keeps a message that was taken back where it was written, also once the pers
   screen.stop();
   screen.leave();
   await sending;
-  const told = async () => {
-    const { events } = await callRuntime("events", { session_id: ownChats()[0]?.id });
-    return (events as SessionEvent[]).map(({ type }) => type);
-  };
-  await until(async () => expect(await told()).toEqual(["user_message", "interrupted"]));
+  await until(async () => expect(await happened()).toEqual(["user_message", "interrupted"]));
   const found = vi.fn();
   const later = openScreen((planner) => ({
     ...planner,
@@ -241,7 +240,7 @@ it("keeps a message that was taken back where it was written, also once the pers
   }));
   await until(() => expect(found).toHaveBeenCalled());
   // The page asks the same right then.
-  await told();
+  await happened();
   expect(currentDraft(draftId()).text).toBe("say hello");
   await later.send();
   await expectOneChat("say hello");
