@@ -130,4 +130,3 @@ export async function openAccessibility(sessionBus: string) {
     },
   };
 }
-export type Accessibility = Awaited<ReturnType<typeof openAccessibility>>;

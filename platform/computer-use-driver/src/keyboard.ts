@@ -152,4 +152,3 @@ export async function createKeyboard({ root, keycodes, ask, extension, settled, 
     },
   };
 }
-export type Keyboard = Awaited<ReturnType<typeof createKeyboard>>;

@@ -91,4 +91,3 @@ export async function createLayers({ root, ask, extension, property }: Display) 
       });
   };
 }
-export type Layers = Awaited<ReturnType<typeof createLayers>>;
