@@ -86,6 +86,9 @@ export async function measureCalls({ page }: RunningMivo, folder: string): Promi
       rounds.map((each) => each.written),
     ),
     "from the text to the coworker's voice": summary(rounds.map((each) => each.answered)),
+    "from the last word to the coworker's voice": summary(
+      rounds.map(({ written, answered }) => written + answered),
+    ),
     "from an interruption to silence": summary(rounds.map((each) => each.silent)),
   });
 }

@@ -15,6 +15,7 @@ import { addLongChat, addTurns, lastWords } from "./long-chats";
 import { addManyChats } from "./many-chats";
 import { type RunningMivo, startMivo } from "./mivo";
 import { signInWithCoworker } from "./sign-in";
+import { measureFirstMessage, measureMemory } from "./use-speed";
 
 // How long a person waits, in the application as it is built for them. It reports and never judges: the numbers
 // of one run stand beside each other, since another run may have a busier computer.
@@ -240,9 +241,7 @@ export async function measureSpeed(): Promise<void> {
   let mivo = await start();
   try {
     await signInWithCoworker(mivo, browser, "Ana");
-    await mivo.page.getByRole("textbox", { name: "Message Ana" }).fill("say Hello there");
-    await mivo.page.keyboard.press("Enter");
-    await mivo.page.getByText("Hello there", { exact: true }).waitFor();
+    await measureFirstMessage(mivo.page);
 
     const runtime = await connectRuntime(mivo);
     const { records } = await runtime.call("records_list", { collection: "chats" });
@@ -250,10 +249,10 @@ export async function measureSpeed(): Promise<void> {
     const chats = new Map<number, string>();
     for (const turns of LENGTHS)
       chats.set(turns, await addLongChat(runtime, await mivo.runtimeFolder(), like, turns));
-    await runtime.client.close();
-
     await measureChats(mivo, chats);
     const runtimeFolder = await mivo.runtimeFolder();
+    await measureMemory(mivo.page, runtime, runtimeFolder, like);
+    await runtime.client.close();
     await mivo.stop();
 
     // Only a chat that a coworker began can go on.
