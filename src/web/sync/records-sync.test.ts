@@ -61,7 +61,7 @@ it("lists everything once and then only asks for what changed", async () => {
   expect(early).toHaveLength(100);
   expect(asked).toMatchObject([
     { since: null, limit: 100 },
-    { since: null, limit: 500, after: expect.any(String) },
+    { since: null, after: expect.any(String) },
   ]);
 
   await put("p1", "renamed");

@@ -8,7 +8,6 @@ import { keepNewerRow, recordRowKey } from "./record-rows";
 import { type AskCopy, createRecordsMirror } from "./records-mirror";
 
 const FIRST_PAGE_SIZE = 100;
-const PAGE_SIZE = 500;
 
 const CANCELLED: RuntimeCallFailure = {
   ok: false,
@@ -121,7 +120,8 @@ export function createRecordsSync(
       endSpan: startStartupSpan("sync_page"),
       answer: tools.call(
         syncTools.sync,
-        after === null ? { since, limit: FIRST_PAGE_SIZE } : { since, limit: PAGE_SIZE, after },
+        // The Runtime knows best how much it can give at once, whichever version it is.
+        after === null ? { since, limit: FIRST_PAGE_SIZE } : { since, after },
         { signal, deferRefusalReport: gate !== undefined },
       ),
     });

@@ -14,7 +14,7 @@ export const syncTools = defineTools({
       z.object({
         /** The cursor of the last complete sync; absent for a first one. */
         since: CountSchema.nullish(),
-        limit: z.int().min(1).max(500).default(500),
+        limit: z.int().min(1).max(2000).default(2000),
         /** The `next` of the page before. */
         after: z
           .string()
