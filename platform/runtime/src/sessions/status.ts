@@ -1,4 +1,5 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
+import { isInstruction } from "@mivo/shared/runtime/protocol/message-author";
 import { shownText } from "@mivo/shared/runtime/protocol/message-words";
 import type { PendingSend, SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
@@ -74,9 +75,12 @@ export function describeSession(
     ...(app.success ? { steering: AI_APPS[app.data].steering } : {}),
     // What the person wants instead of a refused call waits beside a full queue.
     pending: held.slice(0, MAX_HELD).map(
-      ({ key, accepted_at, state }): PendingSend => ({
+      ({ key, accepted_at, state, text, author, personText }): PendingSend => ({
         key,
         accepted_at,
+        ...(isInstruction({ text, author, person_text: personText ?? undefined }) && {
+          is_instruction: true,
+        }),
         state: "held",
         reason: state === "stopped" ? "waiting_for_send" : (live?.heldReason() ?? "waiting_for_start"),
       }),

@@ -21,6 +21,8 @@ const PendingSendSchema = z.strictObject({
   ...HeldSendShape,
   state: DeliveryStateSchema,
   accepted_at: TimeSchema,
+  /** Mivo tells the coworker something that the person need not read. */
+  is_instruction: z.literal(true).optional(),
 });
 export type PendingSend = z.infer<typeof PendingSendSchema>;
 

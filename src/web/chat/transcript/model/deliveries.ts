@@ -76,6 +76,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
     if (event && isInstruction(event.payload)) return { type: "hidden" };
     const entry = entries.get(key);
     const status = statuses.get(key);
+    if (status?.is_instruction) return { type: "hidden" };
     const told = entry?.deliveryState ?? status?.state;
     // The Runtime keeps what it cannot confirm as held.
     const state =

@@ -92,6 +92,12 @@ const cases: readonly [
     [["Ask Ben", "held", "waiting_for_turn_end"]],
   ],
   [
+    "shows nothing of what Mivo itself tells a coworker who cannot hear it yet",
+    [ask(1)],
+    { pending: [{ ...held(2), is_instruction: true }] },
+    [[null, "permission"]],
+  ],
+  [
     "keeps an uncertain message uncertain",
     [said("Go", 1), text("On it"), delivery(2, "held")],
     { outgoing: [sent(2, "Perhaps", { deliveryState: "uncertain" })] },
