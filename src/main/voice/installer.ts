@@ -1,6 +1,7 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import {
+  EMPTY_VOICE_STATUS,
   type VoiceDownloadReply,
   type VoiceId,
   VoiceIdSchema,
@@ -66,16 +67,7 @@ export interface VoiceInstaller {
   stop(): Promise<void>;
 }
 
-const initialStatus = (available: boolean): VoiceStatus => ({
-  available,
-  phase: "idle",
-  installed: [],
-  installedBytes: 0,
-  reclaimableBytes: 0,
-  downloaded: 0,
-  size: 0,
-});
-
+const NO_ENGINE: VoiceStatus = { ...EMPTY_VOICE_STATUS, available: false };
 const UNAVAILABLE: VoiceDownloadReply = { ok: false, error: "unavailable" };
 const GOES_AHEAD: VoiceDownloadReply = { ok: true };
 
@@ -90,8 +82,8 @@ const none = async () => null;
 
 /** For a computer that has no voice engine. */
 const NO_VOICES: VoiceInstaller = {
-  status: async () => initialStatus(false),
-  snapshot: () => initialStatus(false),
+  status: async () => NO_ENGINE,
+  snapshot: () => NO_ENGINE,
   plan: none,
   download: () => ({ started: false, decision: Promise.resolve(UNAVAILABLE), pending: Promise.resolve() }),
   ensureEngine: none,
@@ -165,7 +157,7 @@ function createInstaller({
   ];
 
   const listeners = new Set<() => void>();
-  let status = initialStatus(true);
+  let status = EMPTY_VOICE_STATUS;
   let running: InstallRun | null = null;
   let cleaning: Promise<void> | null = null;
   /** Folders of earlier releases that could not be removed yet. */

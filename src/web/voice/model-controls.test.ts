@@ -1,10 +1,10 @@
 import {
+  EMPTY_VOICE_STATUS,
   type VoiceDownloadReply,
   type VoiceId,
   type VoicePlan,
   type VoiceRequest,
   type VoiceStatus,
-  VoiceStatusSchema,
 } from "@mivo/shared/voice/contract";
 import { beforeEach, expect, it, vi } from "vitest";
 import { clearToasts, toastStore } from "../ui/toasts";
@@ -21,20 +21,16 @@ beforeEach(() => {
   clearToasts();
 });
 
-const idle: VoiceStatus = VoiceStatusSchema.parse({
-  available: true,
-  phase: "idle",
-  installed: [],
-  installedBytes: 0,
-  reclaimableBytes: 0,
-  downloaded: 0,
-  size: 0,
+const downloading = (voice: VoiceId): VoiceStatus => ({
+  ...EMPTY_VOICE_STATUS,
+  phase: "downloading",
+  voice,
+  size: 10,
 });
-const downloading = (voice: VoiceId): VoiceStatus => ({ ...idle, phase: "downloading", voice, size: 10 });
-const arrived = (voice: VoiceId): VoiceStatus => ({ ...idle, voice, installed: [voice] });
+const arrived = (voice: VoiceId): VoiceStatus => ({ ...EMPTY_VOICE_STATUS, voice, installed: [voice] });
 
 /** The main process as the page sees it. */
-async function connect(status = idle) {
+async function connect(status = EMPTY_VOICE_STATUS) {
   const main = {
     status,
     plan: { size: 10, first: true } as VoicePlan | null,
@@ -109,7 +105,7 @@ it("says so when it cannot find out what a voice needs", async () => {
   main.plan = null;
   await controls.openDownload("Heart");
   expect(controls.store.getSnapshot()).toMatchObject({ failed: true, busy: false, dialog: null });
-  main.push(idle);
+  main.push(EMPTY_VOICE_STATUS);
   expect(controls.store.getSnapshot().failed).toBe(false);
 });
 

@@ -1,16 +1,7 @@
 import { expect, it } from "vitest";
 import { voiceForCall } from "./call-needs";
-import type { VoiceStatus } from "./contract";
+import { EMPTY_VOICE_STATUS, type VoiceStatus } from "./contract";
 
-const IDLE: VoiceStatus = {
-  available: true,
-  phase: "idle",
-  installed: [],
-  installedBytes: 0,
-  reclaimableBytes: 0,
-  downloaded: 0,
-  size: 0,
-};
 const loading = { phase: "downloading", size: 9, downloaded: 4 } as const;
 
 it.each<[string, Partial<VoiceStatus>, number, object]>([
@@ -31,5 +22,7 @@ it.each<[string, Partial<VoiceStatus>, number, object]>([
     { phase: "none", size: 12, downloaded: 0 },
   ],
 ])("tells what a call lacks whose voice %s", async (_name, changes, needed, part) => {
-  expect(await voiceForCall({ ...IDLE, ...changes }, ["Heart", "Puck"], async () => needed)).toEqual(part);
+  expect(
+    await voiceForCall({ ...EMPTY_VOICE_STATUS, ...changes }, ["Heart", "Puck"], async () => needed),
+  ).toEqual(part);
 });

@@ -74,6 +74,17 @@ export const VoiceStatusSchema = z.strictObject({
 });
 export type VoiceStatus = z.infer<typeof VoiceStatusSchema>;
 
+/** Nothing has been downloaded yet. */
+export const EMPTY_VOICE_STATUS: VoiceStatus = {
+  available: true,
+  phase: "idle",
+  installed: [],
+  installedBytes: 0,
+  reclaimableBytes: 0,
+  downloaded: 0,
+  size: 0,
+};
+
 export const VoicePlanSchema = z.strictObject({
   /** Bytes still to download. */
   size: ByteCount,
