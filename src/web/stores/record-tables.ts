@@ -3,7 +3,7 @@ import { isOwnedBy, normalizeRecordId, type RecordOwner } from "@mivo/shared/rec
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import { withRecordMeta } from "@mivo/shared/records/record-meta";
 import { TABLES, type Table } from "@mivo/shared/records/tables";
-import { validateRecord } from "@mivo/shared/records/validate";
+import { validateStored } from "@mivo/shared/records/validate";
 import { runtimeLacksRecordTools } from "@mivo/shared/runtime/calling/tools-session";
 import { createSignal } from "@mivo/shared/stores/signal";
 import { createBackoff } from "@mivo/shared/values/backoff";
@@ -61,7 +61,7 @@ export function applyEarlyRows(owner: RecordOwner, rows: readonly RecordRow[]): 
     const table = EARLY_TABLES.find((name) => name === collection);
     if (!table || !isOwnedBy(value, owner)) return [];
     const id = normalizeRecordId(table, storedId);
-    const record = version < remoteVersionDuringWrite(table, id) ? null : validateRecord(table, id, value);
+    const record = version < remoteVersionDuringWrite(table, id) ? null : validateStored(table, id, value);
     return record ? [withRecordMeta(record, created_at, version)] : [];
   });
   mergeRecordPage(records);

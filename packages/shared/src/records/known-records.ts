@@ -3,7 +3,7 @@ import { reportInvalidRecord } from "./invalid-record";
 import { normalizeRecordId, type RecordOwner, recordOwner } from "./owner-scope";
 import { type CachedRecord, withRecordMeta } from "./record-meta";
 import type { Table } from "./tables";
-import { type AppRecord, validateRecord } from "./validate";
+import { type AppRecord, validateStored } from "./validate";
 
 /** A valid record with the version under which it is stored. */
 export interface Known {
@@ -78,7 +78,7 @@ export function createKnownRecords(account: RecordOwner | null) {
       if (known && known.version >= row.version)
         return withRecordMeta(known.record, row.created_at, known.version);
       const id = normalizeRecordId(collection, row.id);
-      const record = validateRecord(collection, id, row.value);
+      const record = validateStored(collection, id, row.value);
       if (!record) {
         records.delete(key);
         rejected.set(key, row.version);

@@ -57,6 +57,18 @@ export function validateRecord<T extends Table>(
   return record as AppRecord<T>;
 }
 
+const validStored = new WeakMap<object, AppRecord>();
+
+/** The same for a value that never changes, checked once: at the start records come ahead, and again with all others. */
+export function validateStored(collection: Table, id: string, value: unknown): AppRecord | null {
+  const key = typeof value === "object" ? value : null;
+  const known = key && validStored.get(key);
+  if (known?.table === collection && known.id === id) return known;
+  const record = validateRecord(collection, id, value);
+  if (key && record) validStored.set(key, record);
+  return record;
+}
+
 const StoredObjectSchema = z.record(z.string(), z.unknown());
 
 /** What to write back for a record of version 0. A trained task keeps its members as they were stored. */
