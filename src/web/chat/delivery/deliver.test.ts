@@ -6,7 +6,7 @@ import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { setBridgeSource } from "../../device/bridge";
 import { setCurrentRuntime } from "../../stores/current-runtime";
 import { resetAppData } from "../../stores/lifecycle";
@@ -42,6 +42,14 @@ function showChat(active: string, sessions = [active]) {
 function showState(id: string, state: SessionState, mode: SessionMode = "auto") {
   setSessionList([{ session_id: id, state, mode, harness: "claude" } as SessionListEntry]);
   applySessionStatus({ session_id: id, state, mode, last_event_at: null } as SessionStatus);
+}
+
+/** A chat that has moved: its new session first hears from Mivo how it goes on. */
+function showInstruction(isWaiting: boolean) {
+  const held = { key: crypto.randomUUID(), accepted_at: 1, state: "held", reason: "waiting_for_approval" };
+  const pending = isWaiting ? [{ ...held, is_instruction: true }] : [];
+  const status = { session_id: FIRST, state: "running", mode: "auto", last_event_at: null, pending };
+  applySessionStatus(status as unknown as SessionStatus);
 }
 
 /** Sends "Hello" and tells what the Runtime was asked for: each call's tool, session and mode. */
@@ -157,6 +165,16 @@ it.each<[string, Scene, object]>([
   ],
 ])("sends %s", async (_, scene, expected) => {
   expect(await send(scene)).toMatchObject(expected);
+});
+
+it("sends a message once the session has heard how a chat goes on that has moved", async () => {
+  const sent = send({
+    replies: [refusal("session_busy", { reason: "first_delivery_pending" })],
+    meanwhile: () => showInstruction(true),
+  });
+  await vi.waitFor(() => expect(getSendQueue(FIRST).messages).toHaveLength(1));
+  setTimeout(showInstruction, 50, false);
+  expect(await sent).toMatchObject({ ...arrived, calls: ["send first", "send first"] });
 });
 
 it("sends nothing while there is no connection", async () => {

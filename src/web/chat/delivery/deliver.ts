@@ -7,6 +7,7 @@ import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { type SendOutcome, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import { sendLimitsRefusal } from "../../limits/chat-gates";
 import { limitContextDelivered } from "../../limits/context";
 import { currentRuntime } from "../../stores/current-runtime";
@@ -21,6 +22,7 @@ import {
   updateOutgoingMessage,
 } from "../../stores/send-queue";
 import { isEndedState } from "../../stores/session-status";
+import { getSessionStatus, subscribeSessionStatuses } from "../../stores/sessions";
 import { childStop, linkChildStop } from "../../stores/stops";
 import { deliveryConfirmed } from "./confirm";
 import { recoverChatLineage } from "./continuation/lineage";
@@ -189,10 +191,28 @@ async function afterFailure(
     if (await restartInProjectFolder(chatId, target, client, error))
       return withRecoveredKept(chatId, () => deliverToSession(attempt));
   }
+  if (isFirstDeliveryPending(error) && (await mivoSpokeFirst(attempt, client)))
+    return deliverToSession(attempt);
   if (error.code !== "session_busy") return refused(attempt, error);
   leaveQueue(attempt);
   if (!isFirstDeliveryPending(error)) markQueueRefused(chatId, target);
   return { ok: false, error };
+}
+
+/**
+ * Waits where the session first has to hear something of Mivo itself, such as how a chat goes on that has moved; false
+ * where it is a message of the person's own that goes first, of which the chat tells.
+ */
+async function mivoSpokeFirst({ chatId, target }: Attempt, client: RuntimeCaller): Promise<boolean> {
+  const isToSpeak = () =>
+    getSessionStatus(target)?.pending?.some((pending) => pending.is_instruction) ?? false;
+  await refreshSessionStatus(chatId, target, client);
+  if (!isToSpeak()) return false;
+  return waitUntil({
+    decide: () => (isToSpeak() ? undefined : true),
+    sources: [subscribeSessionStatuses],
+    otherwise: false,
+  });
 }
 
 /** What has happened to the session, so that the message cannot simply go to it; an ended state means itself. */
