@@ -139,17 +139,17 @@ interface WaitForPolicy {
 const compilingLimits = new Map<string, Promise<CompiledLimit>>();
 
 /** Has the limit worked out, in the name of this coworker. Whoever asks meanwhile gets the same answer. */
-export function compileLimit(limit: LimitRecord, owner: string, ms = LIMIT_WAIT_MS): Promise<CompiledLimit> {
+export function compileLimit(limit: LimitRecord, owner: string): Promise<CompiledLimit> {
   const known = compilingLimits.get(limit.id);
   if (known) return known;
-  const attempt = rebuildLimitPolicy(limit, owner, ms).finally(() => compilingLimits.delete(limit.id));
+  const attempt = rebuildLimitPolicy(limit, owner).finally(() => compilingLimits.delete(limit.id));
   compilingLimits.set(limit.id, attempt);
   return attempt;
 }
 
-async function rebuildLimitPolicy(limit: LimitRecord, owner: string, ms: number): Promise<CompiledLimit> {
+async function rebuildLimitPolicy(limit: LimitRecord, owner: string): Promise<CompiledLimit> {
   if (!(await refreshHardLimitRecord(limit, owner))) return null;
-  const compiled = await waitForLimitPolicy(limit.id, { ms, previous: limit });
+  const compiled = await waitForLimitPolicy(limit.id, { previous: limit });
   if (compiled !== null) {
     if (compiled !== "removed") recordLimitFileRebuilt();
     return compiled;

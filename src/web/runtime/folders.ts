@@ -102,9 +102,9 @@ export async function openFolder(
 }
 
 /** Whether the folder lies on another computer, where no coworker can work. */
-export async function isNetworkFolder(path: string, source?: MivoBridge | null): Promise<boolean> {
+export async function isNetworkFolder(path: string): Promise<boolean> {
   if (isUnsafeLocalPath(path)) return true;
-  const bridge = bridgeOf(source);
+  const bridge = bridgeOf();
   if (!bridge?.networkFolder) return false;
   try {
     return await askBridge(bridge, folderRequests.networkFolder, path);

@@ -124,20 +124,13 @@ export const useDraftIds = (): ReadonlySet<string> => useSyncExternalStore(subsc
 
 // Saving
 
-const writeDraft = (
-  store: OwnerRecordStore,
-  id: string,
-  draft: Draft,
-  keepEmpty: boolean,
-): Promise<WriteResult> =>
-  isEmptyDraft(draft) && !keepEmpty
-    ? store.delete("drafts", id)
-    : store.put("drafts", id, recordOfDraft(draft));
+const writeDraft = (store: OwnerRecordStore, id: string, draft: Draft): Promise<WriteResult> =>
+  isEmptyDraft(draft) ? store.delete("drafts", id) : store.put("drafts", id, recordOfDraft(draft));
 
-/** Writes a draft behind the earlier writes of it. An empty one is deleted unless it is to be kept. */
-export function saveDraft(id: string, draft: Draft, keepEmpty = false): Promise<boolean> {
+/** Writes a draft behind the earlier writes of it. An empty one is deleted. */
+export function saveDraft(id: string, draft: Draft): Promise<boolean> {
   saving.set(id, draft);
-  const write = writeAfter(writes.get(id), epoch, id, draft, keepEmpty);
+  const write = writeAfter(writes.get(id), epoch, id, draft);
   writes.set(id, write);
   return write;
 }
@@ -147,7 +140,6 @@ async function writeAfter(
   began: number,
   id: string,
   draft: Draft,
-  keepEmpty: boolean,
 ): Promise<boolean> {
   await earlier;
   if (began !== epoch) return false;
@@ -155,7 +147,7 @@ async function writeAfter(
   const isSaved = await runRecordWrite(
     "drafts",
     id,
-    (store) => writeDraft(store, id, draft, keepEmpty),
+    (store) => writeDraft(store, id, draft),
     (records) => {
       if (records.length === 0) forgetRecord("drafts", id);
       putCachedRecords(records);
@@ -268,7 +260,7 @@ async function saveForOwner(owner: RecordOwner, id: string, draft: Draft): Promi
   try {
     const isSaved = (await writes.get(id)) ?? true;
     if (isWritten && isSaved) return;
-    if (store && (await writeDraft(store, id, draft, false)).ok) return;
+    if (store && (await writeDraft(store, id, draft)).ok) return;
   } catch (error) {
     reportHandledError(error, { site: "drafts.reset" });
   }

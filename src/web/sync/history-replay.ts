@@ -192,10 +192,10 @@ export function setChatHistoryState(
   chatId: string,
   state: "loading" | "failed" | "loaded",
   failure?: string,
-  throughSeq: number = getSessionEvents(chatId).at(-1)?.seq ?? 0,
 ): void {
   setHistoryLoadState(chatId, state === "loaded" ? null : state, failure);
-  if (state === "loaded") setHistorySource(chatId, { source: "network", throughSeq });
+  if (state === "loaded")
+    setHistorySource(chatId, { source: "network", throughSeq: getSessionEvents(chatId).at(-1)?.seq ?? 0 });
 }
 
 function anchorIn({ value }: ChatRow, route: CurrentRoute): Anchor | null {

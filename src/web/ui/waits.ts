@@ -58,9 +58,9 @@ export function formatElapsed(ms: number): string {
 }
 
 /** Says that a chat is still starting, once that has taken a while. */
-export function useStillStartingText(active: boolean, restartKey?: string | number): string | null {
+export function useStillStartingText(active: boolean): string | null {
   const { text } = useI18n();
-  const { stage, elapsedMs } = useStartingStage(undefined, active, restartKey);
+  const { stage, elapsedMs } = useStartingStage(undefined, active);
   return active && stage === "still"
     ? text("coworkers.form.stillStarting", { time: formatElapsed(elapsedMs) })
     : null;

@@ -1,5 +1,4 @@
 import { z } from "zod";
-import type { EventLog } from "../../stores/event-log";
 import { findChat } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
 
@@ -7,15 +6,12 @@ import { getSessionEvents } from "../../stores/session-events";
 const DeliveryReceiptSchema = z.looseObject({ chat_id: z.string(), session_id: z.string(), key: z.string() });
 
 /** Whether the message has turned up in any session of its chat. */
-export function deliveryConfirmed(
-  details: unknown,
-  eventsOf: (sessionId: string) => EventLog = getSessionEvents,
-): boolean {
+export function deliveryConfirmed(details: unknown): boolean {
   const receipt = DeliveryReceiptSchema.safeParse(details).data;
   if (!receipt) return false;
   const sessions = new Set([receipt.session_id, ...(findChat(receipt.chat_id)?.value.session_ids ?? [])]);
   return [...sessions].some((id) =>
-    eventsOf(id).findLast(
+    getSessionEvents(id).findLast(
       ({ type, payload }) =>
         type === "user_message" && payload.source === "send" && payload.key === receipt.key,
     ),

@@ -71,17 +71,13 @@ async function carryOut(chatId: string): Promise<SendResult> {
  * Gives the coworker the chat's last message again after the turn it began has failed: where it stands, or as a
  * new one if its answer had begun. Null where there are no words to send again.
  */
-export function resendLastMessage(
-  id: string,
-  text: string | null,
-  options?: SendOptions,
-): Promise<SendResult> {
+export function resendLastMessage(id: string, text: string | null): Promise<SendResult> {
   const chatId = chatIdOf(id);
   return onceForLastError(chatId, async () => {
     try {
       if (hasOnlyFailed(getSessionEvents(activeSessionOf(chatId)))) return await carryOut(chatId);
       if (text === null) return await resumeChat(chatId);
-      const message = writeMessage(chatId, text, options ?? resendOptions(chatId));
+      const message = writeMessage(chatId, text, resendOptions(chatId));
       // What the turn failed of may have ended the session, too.
       return await sendChatMessage(chatId, message, {});
     } catch (error) {

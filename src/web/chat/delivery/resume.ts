@@ -38,8 +38,8 @@ interface ResumeFor {
 }
 
 /** Lets the chat's session take messages again. */
-export async function resumeChat(id: string, signal?: AbortSignal): Promise<SendResult> {
-  return resume(chatIdOf(id), signal);
+export async function resumeChat(id: string): Promise<SendResult> {
+  return resume(chatIdOf(id), undefined);
 }
 
 /** The same for a chat whose start was stopped or cut short, and is wanted again: its first message goes out after all. */

@@ -63,7 +63,8 @@ export function useEnginesNeedingLogin(): ReadonlySet<string> {
 }
 
 /** Remembers a sign-in, so that what failed before it is not shown any more. */
-export async function saveEngineSignInTime(engineId: string, time = Date.now()): Promise<void> {
+export async function saveEngineSignInTime(engineId: string): Promise<void> {
+  const time = Date.now();
   await changeRecord("settings", LOCAL_RECORD_ID, (settings) => ({
     ...settings,
     signed_in_at: { ...settings.signed_in_at, [engineId]: time },
