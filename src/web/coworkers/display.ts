@@ -1,4 +1,4 @@
-import type { HardLimit, LimitMode } from "@mivo/shared/records/hard-limit";
+import type { HardLimit } from "@mivo/shared/records/hard-limit";
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import type { I18n } from "../i18n/use-i18n";
 
@@ -39,36 +39,13 @@ export function pickRandomSuggestion(list: string, current = ""): string {
 
 interface LimitRow {
   readonly id: string;
-  readonly value: Pick<HardLimit, "coworker_id" | "project_id" | "text" | "mode">;
-  readonly record_version?: number;
+  readonly value: Pick<HardLimit, "coworker_id" | "text" | "mode">;
 }
 
-interface ScopedLimit {
-  readonly id: string;
-  readonly text: string;
-  readonly mode: LimitMode;
-  readonly version?: number;
-}
-
-/** What holds for the coworker wherever it works or, with a project, for everybody in there. */
-export const scopeLimits = (
-  limits: readonly LimitRow[],
-  coworkerId: string,
-  projectId: string | null = null,
-): readonly ScopedLimit[] =>
-  limits
-    .filter(({ value }) =>
-      projectId === null ? value.coworker_id === coworkerId : value.project_id === projectId,
-    )
-    .map(({ id, value: { text, mode = "enforced" }, record_version: version }) => ({
-      id,
-      text,
-      mode,
-      ...(version !== undefined && { version }),
-    }));
-
-/** Lets a coworker name the limits it wants changed. */
+/** Lets a coworker name those limits that hold for it everywhere, where it wants them changed. */
 export function limitIdsInstruction(limits: readonly LimitRow[], coworkerId: string): string {
-  const named = scopeLimits(limits, coworkerId).map(({ id, text, mode }) => ({ id, text, mode }));
+  const named = limits
+    .filter(({ value }) => value.coworker_id === coworkerId)
+    .map(({ id, value: { text, mode = "enforced" } }) => ({ id, text, mode }));
   return `Use these record ids when proposing edits to your existing limits: ${JSON.stringify(named)}`;
 }
