@@ -43,6 +43,7 @@ export default defineConfig({
           groups: [
             { name: "start", tags: ["$initial"], priority: 2 },
             { name: "new-chat", test: /[\\/]web[\\/]new-chat[\\/]screen\.tsx$/, priority: 1 },
+            { name: "needs-you", test: /[\\/]web[\\/]needs-you[\\/]inbox[\\/]screen\.tsx$/ },
           ],
         },
       },
