@@ -77,6 +77,9 @@ export function ChatComposer({ aside }: ChatComposerProps) {
     [wanted, draft],
   );
   const sendDisabled = !history.ready || delivery.firstDeliveryPending || isFirstHeld || commands.inFlight;
+  // That one may wait for the person, such as for their word about the folder's settings.
+  const waitsForAnswer = delivery.firstDeliveryPending && open.waitsForPerson;
+  const nextHint = waitsForAnswer ? text("errors.command.firstMessageWaiting.title", { agent }) : workingHint;
   const keyHint = history.ready && isEmpty;
   const composer = useMemo(
     () => ({
@@ -87,7 +90,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       onSend: send,
       sendLabel: text("chat.composer.send"),
       sendTitle,
-      workingHint,
+      workingHint: nextHint,
       pendingLabel:
         pendingLabel && (waitingNote ?? (isSlow ? text("chat.composer.stillSending") : pendingLabel)),
       keyHint,
@@ -104,7 +107,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       draft,
       send,
       sendTitle,
-      workingHint,
+      nextHint,
       pendingLabel,
       isSlow,
       waitingNote,
