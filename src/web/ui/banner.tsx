@@ -50,7 +50,7 @@ export function Banner({ tone, title, detail, icon, action, extra, alternatives 
     >
       {/* Buttons that have no room beside the text stand below it, not below the icon. */}
       <div className="flex flex-wrap items-center gap-x-space-16 gap-y-space-12 pl-[calc(var(--spacing-space-16)+var(--spacing-space-10))]">
-        <div className="-ml-[calc(var(--spacing-space-16)+var(--spacing-space-10))] flex min-w-0 flex-1 basis-aside gap-space-10">
+        <div className="-ml-[calc(var(--spacing-space-16)+var(--spacing-space-10))] flex min-w-0 flex-1 basis-popover gap-space-10">
           <span className={`flex h-lh items-center ${look.icon}`}>
             <Icon name={icon} />
           </span>
