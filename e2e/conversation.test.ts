@@ -149,11 +149,30 @@ it("keeps what the person has begun to answer, also when nobody waits for it any
   await mivo.page.goBack();
   await answer.waitFor();
   expect(await answer.inputValue()).toBe("say Rather this");
+  await mivo.page.reload();
+  await answer.waitFor();
+  expect(await answer.inputValue()).toBe("say Rather this");
   await button("Stop Ana").click();
   await expect.poll(() => composer().inputValue()).toBe("say Rather this");
   await composer().focus();
   await send();
   await said("Rather this").waitFor();
+});
+
+it("keeps an answer in the person's own words until it was sent", async () => {
+  const answer = mivo.page.getByRole("textbox", { name: "Your answer" });
+  await write("question Which date?");
+  await answer.fill("Tomorrow");
+  await mivo.page.reload();
+  await expect.poll(() => answer.inputValue()).toBe("Tomorrow");
+  await button("Send").first().click();
+  await said("Tomorrow").last().waitFor();
+  const runtime = await connectClient(
+    ConnectionSchema.parse(await mivo.page.evaluate(() => window.mivo?.connection())),
+  );
+  const left = async () => JSON.stringify(await runtime.call("records_list", { collection: "drafts" }));
+  await expect.poll(left).not.toContain("Tomorrow");
+  await runtime.client.close();
 });
 
 it("takes a message while it works, and stops when the person says so", async () => {

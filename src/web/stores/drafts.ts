@@ -80,7 +80,7 @@ export const currentDraft = (id: string): Draft => edits.get(id) ?? storedDraft(
 
 const savedDraft = (id: string): Draft => saving.get(id) ?? storedDraft(id);
 
-const draftIds = (): ReadonlySet<string> =>
+export const draftIds = (): ReadonlySet<string> =>
   new Set([...edits.getSnapshot().keys(), ...getDrafts().map(({ id }) => id)]);
 
 /** Hears of changes of one draft, or of all. */

@@ -25,6 +25,10 @@ export type Draft = z.infer<typeof DraftSchema>;
 /** The id of the draft for the next message in a chat. */
 export const chatDraftKey = (chatId: string): string => `chat:${chatId}`;
 
+/** The id of what the person has begun to answer to a request, or to one of its questions. */
+export const answerDraftKey = (requestId: string, questionId = ""): string =>
+  `answer:${requestId}:${questionId}`;
+
 /** The id of the unsaved edit of a note. The view's key names the chat and the project that it belongs to. */
 export const noteDraftKey = (view: string): string => `note:${view}`;
 

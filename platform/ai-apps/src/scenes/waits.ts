@@ -5,7 +5,7 @@ const WORDS = "the coworker looks at every page and writes down what it finds so
   " ",
 );
 
-/** Asks a question with options and says what was chosen. */
+/** Asks a question, with options or for words of the person, and says what was answered. */
 async function question(turn: Turn, message: string, choices: readonly string[]): Promise<void> {
   if (!turn.canAskQuestions)
     return turn.say(`${message}\n\n${choices.map((choice) => `- ${choice}`).join("\n")}`);
@@ -19,7 +19,7 @@ async function question(turn: Turn, message: string, choices: readonly string[])
         answer: {
           type: "string",
           title: message,
-          oneOf: choices.map((choice) => ({ const: choice, title: choice })),
+          ...(choices.length > 0 && { oneOf: choices.map((choice) => ({ const: choice, title: choice })) }),
         },
       },
       required: ["answer"],
@@ -60,14 +60,14 @@ export const WAITS: readonly Scene[] = [
     },
   },
   {
-    usage: "question <text>? <a>, <b>",
-    shows: "a question with options",
-    pattern: /^question(?: ([^?]+\?)\s*(.+))?$/i,
+    usage: "question <text>? [<a>, <b>]",
+    shows: "a question, with options or without",
+    pattern: /^question(?: ([^?]+\?)\s*(.*))?$/i,
     play: (turn, [, message = "Which colour do you like?", choices = "Red, Green, Blue"]) =>
       question(
         turn,
         message,
-        choices.split(",").map((choice) => choice.trim()),
+        choices.split(",").flatMap((choice) => choice.trim() || []),
       ),
   },
   {

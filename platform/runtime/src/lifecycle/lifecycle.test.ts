@@ -85,7 +85,10 @@ it("removes a chat with all that was said in it, but leaves its folder in the tr
     prompt: "say the aubergine is blue",
   });
   const draft = { version: 1, ...owner, text: "the aubergine is blue" };
-  for (const draftId of [`chat:${id}`, `note:[["${id}"],"${id}","plan.md"]`])
+  context.database
+    .prepare("INSERT INTO permissions VALUES ('req_helper', ?, 0, '{}', 'deny')")
+    .run(helper.session_id);
+  for (const draftId of [`chat:${id}`, `note:[["${id}"],"${id}","plan.md"]`, "answer:req_helper:"])
     await call("records_put", { collection: "drafts", id: draftId, value: draft });
   const { id: other } = await startChat("say hi");
   await vi.waitFor(async () =>

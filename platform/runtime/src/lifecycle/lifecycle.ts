@@ -1,6 +1,6 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { chatDraftKey, isNoteDraftOf } from "@mivo/shared/records/draft";
+import { answerDraftKey, chatDraftKey, isNoteDraftOf } from "@mivo/shared/records/draft";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { LifecycleReply, LifecycleRequest } from "@mivo/shared/runtime/protocol/tools/lifecycle";
@@ -9,7 +9,7 @@ import type { RuntimeContext } from "../context";
 import { chatFolders, coworkerFolder } from "../folders/own-folders";
 import { moveToTrash } from "../folders/trash";
 import type { KnownRecord } from "../records/records";
-import { removeSessions, withHelpers } from "../sessions/remove-sessions";
+import { removeSessions, requestsOf, withHelpers } from "../sessions/remove-sessions";
 
 // What becomes of a chat, a project, a task or a coworker when the person archives or removes it. First all work in it
 // stops, then its files go, and in the end its records: whatever fails on the way can be tried again.
@@ -61,11 +61,13 @@ export async function changeLifecycle(
     const writeAll = context.database.transaction(() => {
       plan.write();
       if (plan.forgetsChats) {
-        const drafts = [...context.records.all("drafts")].map(({ id }) => id);
-        for (const { id } of plan.chats)
-          for (const draft of drafts)
-            if (draft === chatDraftKey(id) || isNoteDraftOf(draft, id))
-              context.records.remove("drafts", draft);
+        const answers = requestsOf(context.database, forgotten()).map((id) => answerDraftKey(id));
+        for (const { id: draft } of [...context.records.all("drafts")])
+          if (
+            plan.chats.some(({ id }) => draft === chatDraftKey(id) || isNoteDraftOf(draft, id)) ||
+            answers.some((answer) => draft.startsWith(answer))
+          )
+            context.records.remove("drafts", draft);
         removeSessions(context.database, forgotten());
       }
       if (!plan.dismissesTodos) return 0;

@@ -16,6 +16,16 @@ const WITH_ITS_HELPERS = `
 export const withHelpers = (database: Database, sessions: readonly string[]): readonly string[] =>
   database.prepare<[string], string>(WITH_ITS_HELPERS).pluck().all(JSON.stringify(sessions));
 
+/** All that the sessions have asked the person. */
+export const requestsOf = (database: Database, sessions: readonly string[]): readonly string[] =>
+  database
+    .prepare<{ readonly ids: string }, string>(
+      `SELECT request_id FROM permissions WHERE session_id IN (SELECT value FROM json_each(@ids))
+       UNION ALL SELECT request_id FROM questions WHERE session_id IN (SELECT value FROM json_each(@ids))`,
+    )
+    .pluck()
+    .all({ ids: JSON.stringify(sessions) });
+
 /** What refers to a session and does not go by itself. */
 const REFERENCES = [
   ["events", "session_id"],

@@ -1,60 +1,78 @@
-import { chatDraftKey } from "@mivo/shared/records/draft";
+import { answerDraftKey } from "@mivo/shared/records/draft";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { joinTexts } from "../../stores/draft";
-import { currentDraft, setDraftText } from "../../stores/drafts";
-import { createKeyedStore } from "../../stores/keyed-store";
+import type { Question } from "@mivo/shared/runtime/protocol/questions";
+import {
+  appendToDraft,
+  clearDraft,
+  currentDraft,
+  draftIds,
+  draftsLoaded,
+  setDraftText,
+} from "../../stores/drafts";
 import { onAppDataReset } from "../../stores/lifecycle";
-import { findChat } from "../../stores/records";
-import { onNewSessionEvents } from "../../stores/session-events";
-import { anyAncestor, parentOfSession } from "../../stores/session-parents";
-import type { QuestionDraft } from "./questions/answers";
+import { getAllSessionEvents, onNewSessionEvents } from "../../stores/session-events";
+import { chatAround } from "../../stores/session-parents";
+import { EMPTY_DRAFT, type QuestionDraft } from "./questions/answers";
 
-// What the person has begun to answer, by request. It outlives the request's card, which goes whenever it is out of sight.
-// Once nobody waits for the answer any more, its words go to the message box.
+// What the person has begun to answer. Its words stand with the drafts, and outlive the request's card and the page. Once
+// nobody waits for the answer any more, they go to the message box.
 
-/** What to do instead of what was asked for. */
-export const unsentInstructions = createKeyedStore<string>();
-/** The forms of questions, without what was typed into masked fields. */
-export const unsentForms = createKeyedStore<QuestionDraft>();
+/** What was chosen in the forms of questions, by request. */
+const choices = new Map<string, Pick<QuestionDraft, "selected" | "other">>();
 
-onAppDataReset(() => {
-  unsentInstructions.clear();
-  unsentForms.clear();
-});
+onAppDataReset(() => choices.clear());
 
-onNewSessionEvents((added) => {
+/** The form as the person left it. Where only its words are left, they are the answer. */
+export function unsentForm(requestId: string, questions: readonly Question[]): QuestionDraft {
+  const words = questions.map(({ id }) => [id, currentDraft(answerDraftKey(requestId, id)).text] as const);
+  const typed = new Map(words.filter(([, text]) => text !== ""));
+  return { ...EMPTY_DRAFT, other: new Set(typed.keys()), ...choices.get(requestId), typed };
+}
+
+/** Keeps the form, which must come without what was typed into masked fields. */
+export function keepForm(requestId: string, { selected, other, typed }: QuestionDraft): void {
+  choices.set(requestId, { selected, other });
+  for (const [question, text] of typed) {
+    const draftId = answerDraftKey(requestId, question);
+    if (currentDraft(draftId).text !== text) setDraftText(draftId, text);
+  }
+}
+
+/** One request after another: a message box takes the words of one at a time. */
+let lastEnd: Promise<unknown> = Promise.resolve();
+
+function endAnswers(added: ReadonlyMap<string, Iterable<SessionEvent>>): void {
   for (const [sessionId, events] of added)
     for (const event of events) {
       const end = endOfRequest(event);
-      if (!end) continue;
-      const { id, isAnswered } = end;
-      const words = [unsentInstructions.get(id) ?? "", ...(unsentForms.get(id)?.typed.values() ?? [])];
-      unsentInstructions.set(id, undefined);
-      unsentForms.set(id, undefined);
-      if (!isAnswered) putInMessageBox(sessionId, words.map((each) => each.trim()).reduce(joinTexts));
+      if (end) lastEnd = lastEnd.then(() => endAnswer(sessionId, end));
     }
-});
+}
 
-function endOfRequest({ type, payload }: SessionEvent) {
+// Some may have come before this file.
+endAnswers(getAllSessionEvents());
+onNewSessionEvents(endAnswers);
+
+interface RequestEnd {
+  readonly id: string;
+  readonly isAnswered: boolean;
+}
+
+function endOfRequest({ type, payload }: SessionEvent): RequestEnd | null {
   if (type === "permission_resolved") return { id: payload.request_id, isAnswered: payload.by !== "cancel" };
   if (type === "question_resolved")
     return { id: payload.request_id, isAnswered: payload.state === "answered" };
   return null;
 }
 
-/** Puts words behind those in the message box of the session's chat, or of the one that it helps. */
-function putInMessageBox(sessionId: string, words: string): void {
-  if (words === "") return;
-  anyAncestor(
-    sessionId,
-    (id) => {
-      const chat = findChat(id);
-      if (!chat) return false;
-      const draftId = chatDraftKey(chat.id);
-      const { text, mentions } = currentDraft(draftId);
-      setDraftText(draftId, joinTexts(text, words), mentions);
-      return true;
-    },
-    parentOfSession,
-  );
+/** Has the words of an answer that nobody waits for go to the chat of the session, or to that which it helps. */
+async function endAnswer(sessionId: string, { id, isAnswered }: RequestEnd): Promise<void> {
+  choices.delete(id);
+  if (!(await draftsLoaded())) return;
+  for (const draftId of draftIds()) {
+    if (!draftId.startsWith(answerDraftKey(id))) continue;
+    const chat = chatAround(sessionId);
+    if (isAnswered) clearDraft(draftId);
+    else if (chat) await appendToDraft(draftId, chat.id);
+  }
 }

@@ -1,5 +1,6 @@
-import { type KeyboardEvent, type ReactNode, useRef } from "react";
-import { useKeyedStore } from "../../../stores/keyed-store";
+import { answerDraftKey } from "@mivo/shared/records/draft";
+import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
+import { emptyDraft, setDraftText, useDraftText } from "../../../stores/drafts";
 import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../../../ui/button";
 import { Disclosure, RawText } from "../../../ui/disclosure";
 import { Icon } from "../../../ui/icon";
@@ -7,7 +8,6 @@ import { useKeptFocus } from "../../../ui/kept-focus";
 import { pressedKey } from "../../../ui/keys";
 import { NavLink } from "../../../ui/nav-link";
 import { ShieldNote } from "../../../ui/shield-note";
-import { unsentInstructions } from "../unsent-answers";
 
 interface PromptCardProps {
   readonly label?: string;
@@ -94,19 +94,22 @@ interface InsteadReplyProps {
 
 /** The third way to answer: no, and what to do instead. */
 export function InsteadReply({ action, disabled = false }: InsteadReplyProps) {
-  const written = useKeyedStore(unsentInstructions, action.requestId) ?? null;
-  const setWritten = (words: string | null) => unsentInstructions.set(action.requestId, words ?? undefined);
+  const draftId = answerDraftKey(action.requestId);
+  const written = useDraftText(draftId);
+  /** The card goes on with the next request once this one is answered. */
+  const [openedId, setOpenedId] = useState<string | null>(null);
+  const isOpen = openedId === draftId || written !== "";
   const field = useRef<HTMLInputElement>(null);
   const opener = useRef<HTMLButtonElement>(null);
-  useKeptFocus(written !== null, () => field.current ?? opener.current);
+  useKeptFocus(isOpen, () => field.current ?? opener.current);
 
-  if (written === null)
+  if (!isOpen)
     return (
       <BaseButton
         ref={opener}
         track="chat.permission.instead"
         disabled={disabled}
-        onClick={() => setWritten("")}
+        onClick={() => setOpenedId(draftId)}
         className={`mivo-touch wrap-anywhere text-left ${LINK_BUTTON_CLASSES}`}
       >
         {action.label}
@@ -115,6 +118,14 @@ export function InsteadReply({ action, disabled = false }: InsteadReplyProps) {
   const instructions = written.trim();
   const send = () => {
     if (instructions !== "" && !disabled) action.onSend(instructions);
+  };
+  const write = (words: string) => {
+    setOpenedId(draftId);
+    setDraftText(draftId, words);
+  };
+  const cancel = () => {
+    setOpenedId(null);
+    emptyDraft(draftId);
   };
   const sendOnEnter = (event: KeyboardEvent) => {
     if (pressedKey(event) !== "Enter") return;
@@ -129,7 +140,7 @@ export function InsteadReply({ action, disabled = false }: InsteadReplyProps) {
         value={written}
         aria-label={action.fieldLabel}
         placeholder={action.placeholder}
-        onChange={({ target }) => setWritten(target.value)}
+        onChange={({ target }) => write(target.value)}
         onKeyDown={sendOnEnter}
         className="h-control min-w-0 flex-1 text-ellipsis rounded-md border border-control bg-surface px-space-14 text-body placeholder:text-secondary phone:basis-full pointer-coarse:text-field-touch"
       />
@@ -141,7 +152,7 @@ export function InsteadReply({ action, disabled = false }: InsteadReplyProps) {
       >
         {action.sendLabel}
       </Button>
-      <Button variant="secondary" track="common.cancel" onClick={() => setWritten(null)}>
+      <Button variant="secondary" track="common.cancel" onClick={cancel}>
         {action.cancelLabel}
       </Button>
     </div>

@@ -1,4 +1,5 @@
 import type { I18n } from "../../../i18n/use-i18n";
+import { useTablesLoaded } from "../../../stores/loaded";
 import { askUserQuestionAnswers, type EngineQuestion } from "../model/engine-questions";
 import type { NativeQuestion } from "../model/model";
 import { QuestionFlow } from "./flow";
@@ -26,10 +27,13 @@ interface EngineCardProps {
 
 /** Questions of a coworker: to answer here, or those that an AI app asks in its own way, to read. */
 export function QuestionCard(props: NativeCardProps | EngineCardProps) {
+  const isKnown = useTablesLoaded(["drafts"]);
   if (!("native" in props)) return <EngineQuestions {...props} />;
   const { sessionId, request, resolution } = props.native;
-  // What became of the request starts the form anew.
-  return <QuestionFlow key={`${sessionId} ${request.request_id} ${resolution?.state}`} {...props} />;
+  // What became of the request starts the form anew, and so does what an earlier page left of its answers.
+  return (
+    <QuestionFlow key={`${sessionId} ${request.request_id} ${resolution?.state} ${isKnown}`} {...props} />
+  );
 }
 
 function EngineQuestions({ questions, result = null, failed = false, closed, text }: EngineCardProps) {

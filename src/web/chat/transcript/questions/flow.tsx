@@ -18,7 +18,7 @@ import {
   questionErrorKey,
 } from "../../wording/questions";
 import type { NativeQuestion } from "../model/model";
-import { unsentForms } from "../unsent-answers";
+import { keepForm, unsentForm } from "../unsent-answers";
 import * as drafts from "./answers";
 import { QuestionOptions } from "./options";
 import { GivenAnswer, QuestionHeading } from "./parts";
@@ -47,7 +47,7 @@ export function QuestionFlow({ native, agent, text, disabled, waiting }: Questio
   const { sessionId, request, resolution, browserChoices } = native;
   const { questions, request_id: requestId } = request;
   const card = useRef<HTMLElement>(null);
-  const [draft, setDraft] = useState(() => unsentForms.get(requestId) ?? drafts.EMPTY_DRAFT);
+  const [draft, setDraft] = useState(() => unsentForm(requestId, questions));
   const [position, setPosition] = useState<Position>({ index: 0, focus: null });
   const [sending, setSending] = useState<Sending>("idle");
   const errorToast = useErrorToastId();
@@ -68,7 +68,7 @@ export function QuestionFlow({ native, agent, text, disabled, waiting }: Questio
 
   function change(next: typeof draft) {
     setDraft(next);
-    unsentForms.set(requestId, drafts.withoutSecrets(next, questions));
+    keepForm(requestId, drafts.withoutSecrets(next, questions));
   }
 
   async function send() {
