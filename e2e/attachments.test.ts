@@ -1,7 +1,9 @@
 import { writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { join } from "node:path";
+import { ConnectionSchema } from "@mivo/shared/bridge/contract";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { connectClient } from "../platform/runtime/src/daemon/testing";
 import { pressUntil } from "./press-until";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
@@ -70,6 +72,13 @@ it("says after a reload which file had not arrived, and holds the message until 
   await composer().fill("files");
   await choose({ "film.png": Buffer.from("nothing") });
   await mivo.page.getByText("The file’s contents don’t match its format.").waitFor();
+  // Its name is kept with the draft, which takes a moment to be stored.
+  const runtime = await connectClient(
+    ConnectionSchema.parse(await mivo.page.evaluate(() => window.mivo?.connection())),
+  );
+  const drafts = async () => JSON.stringify(await runtime.call("records_list", { collection: "drafts" }));
+  await expect.poll(drafts).toContain("film.png");
+  await runtime.client.close();
   await mivo.page.reload();
   await mivo.page.getByText("film.png had not arrived yet.").waitFor();
   expect(await composer().inputValue()).toBe("files");
