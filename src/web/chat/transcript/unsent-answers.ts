@@ -1,6 +1,8 @@
 import { answerDraftKey } from "@mivo/shared/records/draft";
+import { reportHandledError } from "@mivo/shared/report/handled";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { Question } from "@mivo/shared/runtime/protocol/questions";
+import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import {
   appendToDraft,
   clearDraft,
@@ -39,13 +41,16 @@ export function keepForm(requestId: string, { selected, other, typed }: Question
 }
 
 /** One request after another: a message box takes the words of one at a time. */
-let lastEnd: Promise<unknown> = Promise.resolve();
+const inTurn = createSerialQueue();
 
 function endAnswers(added: ReadonlyMap<string, Iterable<SessionEvent>>): void {
   for (const [sessionId, events] of added)
     for (const event of events) {
       const end = endOfRequest(event);
-      if (end) lastEnd = lastEnd.then(() => endAnswer(sessionId, end));
+      if (end)
+        inTurn(() => endAnswer(sessionId, end)).catch((error: unknown) =>
+          reportHandledError(error, { site: "drafts.end_answer" }),
+        );
     }
 }
 
