@@ -53,6 +53,8 @@ export async function measureFirstMessage(page: Page): Promise<void> {
 
 const CHATS = 300;
 const ROUNDS = 5;
+/** Chromium ignores what goes beyond 200 changes of the address in ten seconds. */
+const SHORTEST_STAY_MS = 60;
 
 /** Opens many chats again and again, and tells what the page keeps of that: after the first round it should not grow. */
 export async function measureMemory(
@@ -77,7 +79,10 @@ export async function measureMemory(
       await page.evaluate((hash) => {
         location.hash = hash;
       }, `#/chat/${id}`);
-      await page.locator("[data-virtual-turns]").getByText(words).waitFor();
+      await Promise.all([
+        page.locator("[data-virtual-turns]").getByText(words).waitFor(),
+        page.waitForTimeout(SHORTEST_STAY_MS),
+      ]);
     }
     await devtools.send("HeapProfiler.collectGarbage");
     const { usedSize } = await devtools.send("Runtime.getHeapUsage");
