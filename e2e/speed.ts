@@ -232,7 +232,15 @@ async function connectRuntime({ page }: RunningMivo): Promise<TestClient> {
   return connectClient(ConnectionSchema.parse(await page.evaluate(() => window.mivo?.connection())));
 }
 
-export async function measureSpeed(): Promise<void> {
+/** What can be measured by itself, in the order in which it is. */
+const PARTS = ["first-message", "chats", "memory", "writing", "start", "call", "sidebar"] as const;
+
+/** Measures the parts that are named, or all of them. */
+export async function measureSpeed(named: readonly string[]): Promise<void> {
+  const unknown = named.filter((name) => !PARTS.some((part) => part === name));
+  if (unknown.length > 0) throw new Error(`There is no ${unknown.join(", ")}, only ${PARTS.join(", ")}`);
+  const isAsked = (part: (typeof PARTS)[number]) => named.length === 0 || named.includes(part);
+
   const folder = await mkdtemp(join(tmpdir(), "mivo-speed-"));
   Object.assign(process.env, await installScriptedApps(folder));
   const services = await startServices();
@@ -241,37 +249,41 @@ export async function measureSpeed(): Promise<void> {
   let mivo = await start();
   try {
     await signInWithCoworker(mivo, browser, "Ana");
+    // The other parts need the chat that this one begins.
     await measureFirstMessage(mivo.page);
 
     const runtime = await connectRuntime(mivo);
+    const runtimeFolder = await mivo.runtimeFolder();
     const { records } = await runtime.call("records_list", { collection: "chats" });
     const like = ChatSchema.parse((records as { value: unknown }[])[0]?.value);
-    const chats = new Map<number, string>();
-    for (const turns of LENGTHS)
-      chats.set(turns, await addLongChat(runtime, await mivo.runtimeFolder(), like, turns));
-    await measureChats(mivo, chats);
-    const runtimeFolder = await mivo.runtimeFolder();
-    await measureMemory(mivo.page, runtime, runtimeFolder, like);
+    if (isAsked("chats")) {
+      const chats = new Map<number, string>();
+      for (const turns of LENGTHS) chats.set(turns, await addLongChat(runtime, runtimeFolder, like, turns));
+      await measureChats(mivo, chats);
+    }
+    if (isAsked("memory")) await measureMemory(mivo.page, runtime, runtimeFolder, like);
     await runtime.client.close();
     await mivo.stop();
 
-    // Only a chat that a coworker began can go on.
-    const longest = Math.max(...LENGTHS);
-    addTurns(runtimeFolder, longest, like.active_session_id);
-    mivo = await start();
-    await openCold(mivo.page, like.active_session_id, longest);
-    await measureWriting(mivo);
-    await mivo.stop();
-
-    await measureStart(async () => {
+    if (isAsked("writing")) {
+      // Only a chat that a coworker began can go on.
+      const longest = Math.max(...LENGTHS);
+      addTurns(runtimeFolder, longest, like.active_session_id);
       mivo = await start();
-      return mivo;
-    });
+      await openCold(mivo.page, like.active_session_id, longest);
+      await measureWriting(mivo);
+      await mivo.stop();
+    }
+    if (isAsked("start"))
+      await measureStart(async () => {
+        mivo = await start();
+        return mivo;
+      });
 
     mivo = await start();
     // The tests' own voice speaks on Linux alone.
-    if (process.platform === "linux") await measureCalls(mivo, folder);
-    await measureSidebar(mivo, like);
+    if (isAsked("call") && process.platform === "linux") await measureCalls(mivo, folder);
+    if (isAsked("sidebar")) await measureSidebar(mivo, like);
   } finally {
     await mivo.stop();
     await Promise.all([browser.close(), services.close()]);

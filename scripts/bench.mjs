@@ -1,5 +1,6 @@
 // `npm run bench`: how fast the parts are, and how long a person waits for the whole. It reports and never fails
-// because something is slow. What follows `--` goes to Vitest, which then measures those parts alone.
+// because something is slow. What follows `--` goes to Vitest, which then measures those parts alone. `--whole` measures
+// the whole application, or what is named after it, such as `start`.
 import { spawnSync } from "node:child_process";
 import { join } from "node:path";
 import { root, setUp } from "./setup.mjs";
@@ -19,5 +20,5 @@ if (!isWholeOnly) {
 if (isWholeOnly || selection.length === 0) {
   const { runnerImport } = await import("vite");
   const { module } = await runnerImport(join(root, "e2e/speed.ts"), { root, configFile: false });
-  await module.measureSpeed();
+  await module.measureSpeed(selection.slice(1));
 }
