@@ -5,3 +5,7 @@ import { startDesktop } from "./start";
 export function start(host: DesktopHost): Promise<void> {
   return startDesktop(host);
 }
+
+/** All that a start loads after Chromium's. The build loads it too, to have V8 compile it. */
+export const loadRest = () =>
+  Promise.all([import("./start/early-start"), import("./start/continue-after-ready")]);

@@ -1,5 +1,5 @@
+import { createRequire } from "node:module";
 import { join } from "node:path";
-import { pathToFileURL } from "node:url";
 import { computerUsePushes, computerUseRequests } from "@mivo/shared/bridge/requests/computer-use";
 import { LOCALES, type Locale } from "@mivo/shared/i18n/locales";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
@@ -98,9 +98,9 @@ export function createComputerUseHost(options: HostOptions) {
     },
   });
 
-  async function loadModule(): Promise<DriverModule> {
-    const path = pathToFileURL(join(resourceFolder, "cua-sdk/index.js")).href;
-    const module = (await import(path)) as DriverModule;
+  function loadModule(): DriverModule {
+    const path = join(resourceFolder, "cua-sdk/index.cjs");
+    const module = createRequire(import.meta.url)(path) as DriverModule;
     const { createEmbeddedDriver, currentPermissions } = module;
     const isWhole = ["function", "undefined"].includes(typeof currentPermissions);
     if (typeof createEmbeddedDriver !== "function" || !isWhole)
@@ -136,7 +136,7 @@ export function createComputerUseHost(options: HostOptions) {
     enabled,
     authorize,
     async load(mayUse) {
-      const { createEmbeddedDriver } = await loadModule();
+      const { createEmbeddedDriver } = loadModule();
       return createEmbeddedDriver(
         driverPath ?? "",
         "",
@@ -153,7 +153,7 @@ export function createComputerUseHost(options: HostOptions) {
       return isExplained;
     },
     async macPermissions() {
-      const { currentPermissions } = await loadModule();
+      const { currentPermissions } = loadModule();
       if (!currentPermissions) throw new Error("permissions unavailable");
       return currentPermissions();
     },
