@@ -54,6 +54,29 @@ declare const URL: {
   canParse(url: string, base?: string): boolean;
 };
 
+interface Headers {
+  get(name: string): string | null;
+}
+declare const Headers: { new (init: Record<string, string>): Headers };
+interface ReadableStream<T> {
+  getReader(): { read(): Promise<{ readonly done: boolean; readonly value?: T }> };
+}
+interface Response {
+  readonly ok: boolean;
+  readonly status: number;
+  readonly headers: Headers;
+  readonly body: ReadableStream<Uint8Array<ArrayBuffer>> | null;
+  text(): Promise<string>;
+}
+interface RequestInit {
+  method?: string;
+  headers?: Headers;
+  body?: string;
+  redirect?: "error";
+  signal?: AbortSignal;
+}
+declare function fetch(url: string, init?: RequestInit): Promise<Response>;
+
 interface TextEncoder {
   encode(text?: string): Uint8Array<ArrayBuffer>;
 }

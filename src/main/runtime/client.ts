@@ -10,6 +10,7 @@ import {
 import {
   abortError,
   isOfflineError,
+  isProtocolError,
   NO_ANSWER,
   runtimeErrorFromResult,
 } from "@mivo/shared/runtime/calling/call-failure";
@@ -23,14 +24,15 @@ import {
 import {
   connectRuntimeClient,
   createMcpClient,
-  createRuntimeTransport,
+  DEFAULT_REQUEST_TIMEOUT_MSEC,
+  type McpClient,
 } from "@mivo/shared/runtime/calling/mcp-client";
+import { createRuntimeTransport, type McpNotification } from "@mivo/shared/runtime/calling/mcp-transport";
 import { hasMcpSession } from "@mivo/shared/runtime/calling/tools-session";
 import { type RecordChange, RecordChangeSchema } from "@mivo/shared/runtime/protocol/socket-frames";
 import { toolRequest } from "@mivo/shared/runtime/protocol/tools/define";
 import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 import { createBackoff } from "@mivo/shared/values/backoff";
-import { type Client, DEFAULT_REQUEST_TIMEOUT_MSEC, ProtocolError } from "@modelcontextprotocol/client";
 import { z } from "zod";
 import { reportMainError } from "../process/errors";
 import { QUITTING_ERROR, startupExitDetail } from "./daemon-connect";
@@ -66,7 +68,7 @@ export interface RuntimeClient {
 
 interface OpenClient {
   readonly ticket: number;
-  readonly client: Client;
+  readonly client: McpClient;
   readonly connection: RuntimeConnection;
 }
 
@@ -76,7 +78,7 @@ interface Attempt {
   readonly startedAt: number;
   stage: "initialize" | "subscribe_records" | "other";
   deadline: DeadlineRecord;
-  client?: Client;
+  client?: McpClient;
   /** The Runtime ended right at its start, which is reported elsewhere. */
   diedAtStart?: boolean;
 }
@@ -148,9 +150,8 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
     stale = undefined;
     if ("error" in result) throw refuseConnection(attempt, result);
 
-    const client = createMcpClient();
+    const client = createMcpClient(onNotification);
     attempt.client = client;
-    listen(client);
     enter(attempt, "initialize");
     await connectRuntimeClient(client, createTransport(result, { fetch: guardedFetch(attempt.ticket) }));
     enter(attempt, "subscribe_records");
@@ -183,7 +184,7 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
   };
 
   const failAttempt = (attempt: Attempt, error: unknown): never => {
-    void attempt.client?.close();
+    attempt.client?.close();
     if (!isCurrent(attempt.ticket)) throw error;
     opening = undefined;
     attempt.deadline.markFired();
@@ -222,18 +223,16 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
     }, backoff.next());
   };
 
-  const listen = (client: Client) => {
-    client.setNotificationHandler(
-      "notifications/runtime/record_changed",
-      { params: ChangeSchema },
-      (change) => options.changed(change),
-    );
-    client.setNotificationHandler("notifications/tools/list_changed", () => options.configReloaded?.());
+  const onNotification = ({ method, params }: McpNotification) => {
+    if (method === "notifications/tools/list_changed") options.configReloaded?.();
+    if (method !== "notifications/runtime/record_changed") return;
+    const change = ChangeSchema.safeParse(params);
+    if (change.success) options.changed(change.data);
   };
 
   // Losing
 
-  const forget = (): Client | undefined => {
+  const forget = (): McpClient | undefined => {
     const lost = open?.client;
     open = undefined;
     opening = undefined;
@@ -246,7 +245,7 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
     if (movesEpoch) connectionEpoch += 1;
     const lost = forget();
     retryLater();
-    void lost?.close();
+    lost?.close();
   };
 
   const markStale = (mine: number) => {
@@ -290,7 +289,7 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
       const isInterrupted = deadline.interrupted(error);
       if (!isProtocolAnswer(error)) {
         retire(used.ticket, !isTimeoutError(error) || isInterrupted);
-        void used.client.close();
+        used.client.close();
       }
       throw isInterrupted ? noAnswer(error) : error;
     }
@@ -311,7 +310,7 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
       stale = undefined;
       ticket += 1;
       connectionEpoch += 1;
-      void forget()?.close();
+      forget()?.close();
       openInBackground();
     },
     async close() {
@@ -319,11 +318,11 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
       connectionEpoch += 1;
       cancelRetry?.();
       cancelRetry = undefined;
-      await forget()?.close();
+      forget()?.close();
     },
   };
 }
 
 /** Whether the protocol itself answered, a refusal or its own time-out: the connection still works. */
 const isProtocolAnswer = (error: unknown): boolean =>
-  error instanceof ProtocolError || hasClientCode(error, "REQUEST_TIMEOUT");
+  isProtocolError(error) || hasClientCode(error, "REQUEST_TIMEOUT");

@@ -9,7 +9,6 @@ import { ReportHost } from "../report/dialog/host";
 import { ReportThisButton } from "../report/links";
 import { startPageReporting } from "../report/page-telemetry";
 import { currentRoute } from "../router/router";
-import { loadClient } from "../sync/tools-opener";
 import { lazyComponent } from "../ui/lazy-component";
 import { installNoticeParts } from "../ui/notice-parts";
 import { initTheme } from "../ui/theme";
@@ -42,8 +41,6 @@ export function mountApp(window: Window) {
   watchPower(document);
   installNoticeParts({ ReportThisButton, CapacityPanel: CapacityPanelSlot });
   void preloadFirstScreen(currentRoute());
-  // Whoever needs it tells when it cannot be loaded.
-  loadClient().catch(() => {});
   restoreUnsentTexts();
   keepTextsOverReload();
   saveDraftsBeforeQuit();

@@ -6,7 +6,7 @@ import { TABLES } from "@mivo/shared/records/tables";
 import { activityBreadcrumbs, forgetActivity } from "@mivo/shared/report/activity";
 import { type HandledContext, installHandledReporter } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
-import { createRuntimeTransport } from "@mivo/shared/runtime/calling/mcp-client";
+import { createRuntimeTransport } from "@mivo/shared/runtime/calling/mcp-transport";
 import { openSocket } from "@mivo/shared/runtime/calling/open-socket";
 import { currentPowerEpoch } from "@mivo/shared/runtime/calling/power-epoch";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";

@@ -1,8 +1,16 @@
 import type { Connection } from "@mivo/shared/bridge/contract";
 import { createRuntimeCaller, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import {
+  connectRuntimeClient,
+  createMcpClient,
+  type McpClient,
+} from "@mivo/shared/runtime/calling/mcp-client";
+import {
+  createRuntimeTransport,
+  type RuntimeTransport,
+  type RuntimeTransportOptions,
+} from "@mivo/shared/runtime/calling/mcp-transport";
 import { pagePowerEpoch } from "@mivo/shared/runtime/calling/power-epoch";
-import type { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
-import { guardLazyImport } from "../device/app-updated";
 import type { ConnectionOwner } from "./connection-owner";
 import type { ConnectionScope } from "./connection-scope";
 import type { EventSocketClient } from "./event-socket";
@@ -10,7 +18,7 @@ import { type ClientState, wrapConnectionTools } from "./tools-wrapper";
 
 interface OpenClient {
   readonly connection: Connection;
-  readonly client: Client;
+  readonly client: McpClient;
   readonly tools: RuntimeCaller;
   readonly state: ClientState;
 }
@@ -23,8 +31,8 @@ interface OpenRequest {
 
 export type CreateTransport = (
   connection: Connection,
-  options: ReturnType<EventSocketClient["streamOptions"]>,
-) => StreamableHTTPClientTransport;
+  options: Required<RuntimeTransportOptions>,
+) => RuntimeTransport;
 
 interface ToolsOpenerOptions {
   readonly owner: ConnectionOwner;
@@ -46,28 +54,23 @@ interface ToolsOpenerOptions {
 
 export type ToolsOpener = ReturnType<typeof createToolsOpener>;
 
-/** The client and its many schemas. The page loads them while it learns who is signed in and where the Runtime is. */
-export const loadClient = () => guardLazyImport(() => import("@mivo/shared/runtime/calling/mcp-client"));
-
 /** Opens the tools of one connection at a time. */
 export function createToolsOpener(options: ToolsOpenerOptions) {
-  const { owner, scope, socket, isLive } = options;
+  const { owner, scope, socket, isLive, createTransport = createRuntimeTransport } = options;
   let current: OpenClient | null = null;
 
   /** What closes from now on was given up on purpose, so nobody needs to hear of it. */
   function close() {
     const closing = current;
     current = null;
-    void closing?.client.close();
+    closing?.client.close();
   }
 
   async function connect({ connection, signal }: OpenRequest): Promise<RuntimeCaller | null> {
-    const { connectRuntimeClient, createMcpClient, createRuntimeTransport } = await loadClient();
-    const { createTransport = createRuntimeTransport } = options;
     const client = createMcpClient();
     await connectRuntimeClient(client, createTransport(connection, socket().streamOptions()), signal);
     if (!isLive() || signal.aborted) {
-      void client.close();
+      client.close();
       return null;
     }
     const isInUse = () => current?.client === client;

@@ -1,13 +1,14 @@
 import { adminTimeoutOf } from "@mivo/shared/report/handled-detail";
 import type { RuntimeCaller, RuntimeConnection } from "@mivo/shared/runtime/calling/call";
+import { clientError } from "@mivo/shared/runtime/calling/connection-errors";
+import type { McpClient } from "@mivo/shared/runtime/calling/mcp-client";
 import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
-import { type Client, SdkError, SdkErrorCode } from "@modelcontextprotocol/client";
 import { beforeEach, expect, it, vi } from "vitest";
 import { z } from "zod";
 import { createConnectionOwner } from "./connection-owner";
 import { awaitCurrentTools, wrapConnectionTools } from "./tools-wrapper";
 
-const timeout = () => new SdkError(SdkErrorCode.RequestTimeout, "Request timed out");
+const timeout = () => clientError("REQUEST_TIMEOUT", "Request timed out");
 const connection = { url: "http://127.0.0.1:4123", token: "t" };
 
 let owner: ReturnType<typeof createConnectionOwner>;
@@ -21,7 +22,7 @@ beforeEach(() => {
 
 /** Opens a connection whose calls end as told, and makes it the current one. */
 function open(callTool: RuntimeConnection["callTool"], onClose = () => {}) {
-  const client = {} as Client;
+  const client: Pick<McpClient, "onclose"> = {};
   const finish = owner.loading();
   const { tools, state } = wrapConnectionTools(client, { callTool }, owner, {
     onPowerLoss: () => {},

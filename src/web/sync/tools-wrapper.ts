@@ -4,8 +4,8 @@ import { setAdminTimeoutContext } from "@mivo/shared/report/handled-detail";
 import { callerOver, type RuntimeCaller, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import { isTransportFailure } from "@mivo/shared/runtime/calling/call-failure";
 import { isNotConnected, isTimeoutError } from "@mivo/shared/runtime/calling/connection-errors";
+import type { McpClient } from "@mivo/shared/runtime/calling/mcp-client";
 import { pagePowerEpoch } from "@mivo/shared/runtime/calling/power-epoch";
-import type { Client } from "@modelcontextprotocol/client";
 import type { ConnectionOwner } from "./connection-owner";
 
 /** Whether a client can still be used. */
@@ -26,7 +26,7 @@ interface ToolsListeners {
 
 /** The caller of one client, able to lead the calls that its connection fails over to the next one. */
 export function wrapConnectionTools(
-  client: Client,
+  client: Pick<McpClient, "onclose">,
   connection: RuntimeConnection,
   owner: ConnectionOwner,
   { onPowerLoss, onClose, reopen, wakeConfirmed }: ToolsListeners,

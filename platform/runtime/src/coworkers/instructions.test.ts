@@ -93,7 +93,7 @@ async function ask(subject: string): Promise<unknown> {
 }
 
 it("names only tools that there are", async () => {
-  const { tools } = await coworker.client.listTools();
+  const tools = await coworker.tools();
   // They speak of this one for coworkers who have it, and of what it answers.
   const elsewhere = ["type_secret", "not_a_password_field"];
   const named = namesIn(told, "`").filter((name) => name.includes("_") && !elsewhere.includes(name));

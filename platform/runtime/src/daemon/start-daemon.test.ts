@@ -89,7 +89,7 @@ describe("the server", () => {
       status: 204,
       headers: {
         "access-control-allow-origin": "mivo://app",
-        "access-control-allow-headers": "authorization",
+        "access-control-allow-headers": "authorization, mcp-session-id",
       },
     });
   });
@@ -132,7 +132,7 @@ const refusal = (code: string, details?: object) => ({
 
 describe("the tools", () => {
   it("are listed with the properties that they take", async () => {
-    const { tools } = await app.client.listTools();
+    const tools = await app.tools();
     const put = tools.find(({ name }) => name === "records_put");
     expect(put?.inputSchema).toMatchObject({
       type: "object",
@@ -153,7 +153,7 @@ describe("the tools", () => {
       url: daemon.url,
       token: daemon.context.coworkerEndpoint("ses_1").token,
     });
-    expect((await coworker.client.listTools()).tools.map(({ name }) => name)).not.toContain("records_put");
+    expect((await coworker.tools()).map(({ name }) => name)).not.toContain("records_put");
     await expect(coworker.call("records_get", draft)).rejects.toMatchObject({ code: -32_602 });
     await coworker.client.close();
   });
@@ -216,8 +216,8 @@ describe("the tools", () => {
 
   it("tell a client that asked of every change", async () => {
     const told: unknown[] = [];
-    app.client.fallbackNotificationHandler = async ({ method, params }) => void told.push([method, params]);
-    await app.call("subscribe_records");
+    const listener = await connectClient(daemon, ({ method, params }) => told.push([method, params]));
+    await listener.call("subscribe_records");
     await app.call("records_put", { ...draft, value });
     daemon.context.notices.publish({ type: "tools" });
     const changed = { ...draft, version: 1, created_at: expect.any(Number) };
@@ -227,6 +227,7 @@ describe("the tools", () => {
         ["notifications/tools/list_changed", undefined],
       ]),
     );
+    listener.client.close();
   });
 });
 

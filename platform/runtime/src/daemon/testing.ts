@@ -5,10 +5,10 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
-import { createMcpClient, createRuntimeTransport } from "@mivo/shared/runtime/calling/mcp-client";
+import { createMcpClient, type McpClient } from "@mivo/shared/runtime/calling/mcp-client";
+import { createRuntimeTransport, type McpNotification } from "@mivo/shared/runtime/calling/mcp-transport";
 import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
-import type { Client } from "@modelcontextprotocol/client";
 import Database from "better-sqlite3";
 import { rolldown } from "rolldown";
 import { installScriptedApps } from "../harness/testing";
@@ -114,21 +114,27 @@ export function chooseFolder(directory: string, folder: string): void {
 }
 
 export interface TestClient {
-  readonly client: Client;
+  readonly client: McpClient;
   /** Calls a tool and gives its structured content; rejects with the refusal. */
   call(name: string, args?: Record<string, unknown>): Promise<Record<string, unknown>>;
+  tools(): Promise<readonly { readonly name: string; readonly inputSchema: object }[]>;
 }
 
 /** Connects to the tools of a Runtime as the application does. */
-export async function connectClient({ url, token }: Pick<TestRuntime, "url" | "token">): Promise<TestClient> {
-  const client = createMcpClient();
+export async function connectClient(
+  { url, token }: Pick<TestRuntime, "url" | "token">,
+  onNotification?: (told: McpNotification) => void,
+): Promise<TestClient> {
+  const client = createMcpClient(onNotification);
   await client.connect(createRuntimeTransport({ url, token }));
   return {
     client,
     async call(name, args = {}) {
-      const result = await client.callTool({ name, arguments: args });
+      const result = await client.callTool(name, args);
       return (result.structuredContent ?? {}) as Record<string, unknown>;
     },
+    tools: async () =>
+      ((await client.listTools()) as { tools: Awaited<ReturnType<TestClient["tools"]>> }).tools,
   };
 }
 

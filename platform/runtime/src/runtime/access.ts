@@ -105,7 +105,8 @@ export function crossOriginHeaders({ headers }: IncomingMessage): Record<string,
 export function preflightHeaders({ headers }: IncomingMessage): Record<string, string> {
   return {
     "access-control-allow-methods": "GET, POST, DELETE",
-    "access-control-allow-headers": headers["access-control-request-headers"] ?? "",
+    // The first request has no session yet. Told of it now, the browser need not ask again for all others.
+    "access-control-allow-headers": `${headers["access-control-request-headers"] ?? ""}, mcp-session-id`,
     "access-control-allow-private-network": "true",
     "access-control-max-age": "7200",
   };

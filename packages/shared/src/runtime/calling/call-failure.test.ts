@@ -1,4 +1,3 @@
-import { ProtocolError, SdkError, SdkErrorCode, SdkHttpError } from "@modelcontextprotocol/client";
 import { expect, it } from "vitest";
 import { MivoUpdatedError } from "../protocol/errors";
 import {
@@ -9,9 +8,9 @@ import {
   runtimeErrorFromResult,
   toRuntimeError,
 } from "./call-failure";
+import { clientError, protocolError } from "./connection-errors";
+import { httpError } from "./mcp-transport";
 
-const http = (status: number) =>
-  new SdkHttpError(SdkErrorCode.ClientHttpNotImplemented, "Error", { status, statusText: "" });
 const busy = { code: "session_busy", message: "Busy" };
 const NO_ANSWER = "runtime_unreachable: The Runtime did not answer";
 const systemError = (code: string) => Object.assign(new Error(code), { code });
@@ -21,18 +20,24 @@ looped.cause = new Error("b", { cause: looped });
 it.each<
   [failure: unknown, error: string, kind: string | undefined, isOffline: boolean, isTransport: boolean]
 >([
-  [http(403), "runtime_unreachable: The Runtime rejected the client token", "protocol", false, false],
-  [http(500), NO_ANSWER, "protocol", false, false],
-  [new ProtocolError(-32037, "Busy", busy), "session_busy: Busy", "runtime", false, false],
-  [new ProtocolError(-32601, "No method"), "internal_error: No method", "protocol", false, false],
   [
-    new SdkError(SdkErrorCode.RequestTimeout, "Late"),
+    httpError(403, ""),
+    "runtime_unreachable: The Runtime rejected the client token",
+    "protocol",
+    false,
+    false,
+  ],
+  [httpError(500, ""), NO_ANSWER, "protocol", false, false],
+  [protocolError("Busy", busy, -32037), "session_busy: Busy", "runtime", false, false],
+  [protocolError("No method", undefined, -32601), "internal_error: No method", "protocol", false, false],
+  [
+    clientError("REQUEST_TIMEOUT", "Late"),
     "internal_error: The Runtime request failed",
     "timeout",
     false,
     true,
   ],
-  [new SdkError(SdkErrorCode.ConnectionClosed, "Closed"), NO_ANSWER, "transport", true, true],
+  [clientError("CONNECTION_CLOSED", "Closed"), NO_ANSWER, "transport", true, true],
   [new DOMException("Late", "TimeoutError"), NO_ANSWER, "timeout", false, true],
   [new DOMException("Stopped", "AbortError"), NO_ANSWER, undefined, false, false],
   [new TypeError("Failed to fetch"), NO_ANSWER, undefined, true, true],
@@ -50,7 +55,7 @@ it.each<
 
 it("reports the Runtime's message without what the call sent", () => {
   const refusal = { code: "invalid_params", message: "No model opus-secret in /home/mia/plans" };
-  const failure = new ProtocolError(-32602, refusal.message, refusal);
+  const failure = protocolError(refusal.message, refusal, -32602);
   expect(classifyCallFailure(failure, false, { prompt: "opus-secret" }, true).message).toBe(
     "No model <value> in ",
   );
@@ -70,7 +75,7 @@ it("finds a refusal wherever a result carries it", () => {
 
 it("says why an attachment could not be copied, only where the refusal is about that", () => {
   const refused = (details: object) =>
-    new ProtocolError(-32602, "No", { code: "invalid_params", message: "No", details });
+    protocolError("No", { code: "invalid_params", message: "No", details });
   const copy = { operation: "open_source", errno: "EACCES" };
   const unsafe = { reason: "attachment_source_unsafe", cause_code: "unreadable", ...copy };
   expect(attachmentFailureOf(refused(unsafe))).toEqual({ causeCode: "unreadable", attachmentCopy: copy });

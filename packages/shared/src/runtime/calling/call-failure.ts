@@ -30,7 +30,7 @@ export const NO_ANSWER: RuntimeErrorData = {
 };
 
 /** The JSON-RPC error with which the Runtime or the relay answered. A DOMException has a number, too, but no data. */
-function isProtocolError(failure: unknown): failure is Error & { readonly data: unknown } {
+export function isProtocolError(failure: unknown): failure is Error & { readonly data: unknown } {
   return failure instanceof Error && "code" in failure && Number.isInteger(failure.code) && "data" in failure;
 }
 

@@ -1,4 +1,3 @@
-import { ProtocolError, SdkError, SdkErrorCode } from "@modelcontextprotocol/client";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { z } from "zod";
 import { activityBreadcrumbs, forgetActivity } from "../../report/activity";
@@ -16,6 +15,7 @@ import {
   type RuntimeConnection,
   type ToolResult,
 } from "./call";
+import { clientError, protocolError } from "./connection-errors";
 import { installRuntimePort } from "./port";
 import { currentPowerEpoch, installPowerPage, pagePowerEpoch } from "./power-epoch";
 import { addRelayWait, clearRelayWaits, relayWaits } from "./relay-wait";
@@ -25,11 +25,10 @@ const ReplySchema = z.object({ value: z.int() });
 const REPLY: ToolResult = { structuredContent: { value: 1 } };
 const NO_ANSWER = { code: "runtime_unreachable", message: "The Runtime did not answer" };
 
-const timeout = () => new SdkError(SdkErrorCode.RequestTimeout, "Request timed out", { timeout: 60_000 });
-const closed = () => new SdkError(SdkErrorCode.ConnectionClosed, "Connection closed");
+const timeout = () => clientError("REQUEST_TIMEOUT", "Request timed out");
+const closed = () => clientError("CONNECTION_CLOSED", "Connection closed");
 const unfetched = () => new TypeError("Failed to fetch");
-const refused = (code: string) =>
-  new ProtocolError(-32603, "No", { code, message: "No", details: { reason: "x" } });
+const refused = (code: string) => protocolError("No", { code, message: "No", details: { reason: "x" } });
 const rateLimited = (retryAfterMs?: number): ToolResult => ({
   isError: true,
   structuredContent: { error: { data: { code: "relay_rate_limited", message: "Slow down" } } },
@@ -289,7 +288,7 @@ it.each<[tool: string, code: string, args: Record<string, unknown>, isAnswer: bo
   ["status", "session_not_found", {}, false],
 ])("a refused %s (%s) with %o is an answer: %s", async (tool, code, args, isAnswer) => {
   const [field = "x"] = Object.keys(args);
-  const refusal = new ProtocolError(-32603, "No", { code, message: "No", details: { field } });
+  const refusal = protocolError("No", { code, message: "No", details: { field } });
   const { caller } = connection("c", [() => refusal], sent);
   expect(await call(caller, tool, {}, args)).toMatchObject({ ok: false, error: { code } });
   expect(reports).toHaveLength(isAnswer ? 0 : 1);

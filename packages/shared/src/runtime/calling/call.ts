@@ -1,4 +1,3 @@
-import type { Client } from "@modelcontextprotocol/client";
 import type { z } from "zod";
 import { runtimeCallBreadcrumb } from "../../report/activity";
 import { correlationIdOf, type TracedCaller } from "../../report/call-diagnostics";
@@ -19,14 +18,12 @@ import {
   runtimeErrorFromResult,
   toRuntimeError,
 } from "./call-failure";
-import { sentCallOf, trackToolCallIds } from "./call-ids";
 import { callContext, callFailureContext, schemaFailure, wakeTimeoutContext } from "./call-report";
 import {
   abortedByCaller,
   type ConnectionLossTracker,
   type ConnectionWatch,
   connectionLossTracker,
-  hasClientCode,
   isLostRecordConnection,
   isNotConnected,
   isTimeoutError,
@@ -40,6 +37,7 @@ import {
   toolArgumentsFor,
   toolArgumentsNow,
 } from "./history-provenance";
+import type { McpClient } from "./mcp-client";
 import { runtimePort } from "./port";
 import { confirmWakeFromStamps, pagePowerEpoch } from "./power-epoch";
 import { retryAfterOf, retryRelayRateLimit } from "./relay-wait";
@@ -136,31 +134,22 @@ export const callerOver = (connection: RuntimeConnection): RuntimeCaller => ({
 });
 
 /** The caller of a connected client. */
-export const createRuntimeCaller = (client: Client): RuntimeCaller => callerOver(connectionOf(client));
+export const createRuntimeCaller = (client: McpClient): RuntimeCaller => callerOver(connectionOf(client));
 
-function connectionOf(client: Client): RuntimeConnection {
-  trackToolCallIds(client);
-  const runtimeVersion = client.getServerVersion()?.version;
+function connectionOf(client: McpClient): RuntimeConnection {
+  const runtimeVersion = client.version();
   return {
     ...(runtimeVersion !== undefined && { runtimeVersion }),
-    requestId: (args) => sentCallOf(args)?.id,
+    requestId: (args) => client.sentCall(args)?.id,
     async correlationId(args) {
-      const call = sentCallOf(args);
+      const call = client.sentCall(args);
       return call && correlationIdOf(call.sessionId, call.id);
     },
-    listTools: () => client.listTools(),
+    listTools: client.listTools,
     async callTool(request, options) {
-      // Not the client's own `callTool`: that checks replies against the Runtime's schemas, and they are checked here.
-      const params = { name: request.name, arguments: request.arguments };
-      try {
-        const result = await client.request({ method: "tools/call", params }, options);
-        if (result.isError) return result;
-        return result.structuredContent === undefined ? {} : { structuredContent: result.structuredContent };
-      } catch (error) {
-        // The client calls every end of the signal a time-out; the signal itself knows better.
-        const reason = options?.signal?.aborted ? options.signal.reason : undefined;
-        throw hasClientCode(error, "REQUEST_TIMEOUT") && reason instanceof Error ? reason : error;
-      }
+      const result = await client.callTool(request.name, request.arguments, options);
+      if (result.isError) return result;
+      return result.structuredContent === undefined ? {} : { structuredContent: result.structuredContent };
     },
   };
 }

@@ -2,11 +2,10 @@ import { z } from "zod";
 import { OFFLINE_CODES } from "../protocol/errors";
 import type { ToolTraits } from "../protocol/tools/define";
 
-// How a call of the Runtime failed on its way. The MCP client's errors are told by their codes, so that this file
-// needs no client: its own errors carry a text as `code`, the Runtime's refusals a number. The page loads the client
-// only when it first connects.
+// How a call of the Runtime failed on its way. The MCP client's own errors carry a text as `code`, the Runtime's
+// refusals a number.
 
-/** The codes of the errors that the MCP client raises itself. */
+/** The codes of the errors that MCP clients raise themselves. */
 export const MCP_CLIENT_CODES = [
   "NOT_CONNECTED",
   "ALREADY_CONNECTED",
@@ -30,15 +29,15 @@ export const MCP_CLIENT_CODES = [
 ] as const;
 export type McpClientCode = (typeof MCP_CLIENT_CODES)[number];
 
-/** An error like those that the MCP client raises itself. */
+/** An error of the MCP client's own. */
 export const clientError = (code: McpClientCode, message: string): Error =>
   Object.assign(new Error(message), { name: "SdkError", code });
 
 const JSON_RPC_INTERNAL_ERROR = -32603;
 
-/** An error like the one that the MCP client makes of a refusal. */
-export const protocolError = (message: string, data: unknown): Error =>
-  Object.assign(new Error(message), { name: "ProtocolError", code: JSON_RPC_INTERNAL_ERROR, data });
+/** What the MCP client makes of a refusal. */
+export const protocolError = (message: string, data: unknown, code = JSON_RPC_INTERNAL_ERROR): Error =>
+  Object.assign(new Error(message), { name: "ProtocolError", code, data });
 
 export function hasClientCode(error: unknown, ...codes: readonly McpClientCode[]): boolean {
   return error instanceof Error && "code" in error && codes.some((code) => code === error.code);
