@@ -100,8 +100,17 @@ export async function startMivo({
   let desktop: ControlClient | undefined;
   let browser: Browser | undefined;
   const account = async () => {
-    const log = await readFile(join(await runtimeFolder(), "runtime.log"), "utf8").catch(() => "");
-    return accountOf(browser?.contexts().flatMap((context) => context.pages())[0], log);
+    const log = await runtimeFolder()
+      .then((folder) => readFile(join(folder, "runtime.log"), "utf8"))
+      .catch(() => "");
+    const ending = host.exitCode ?? host.signalCode;
+    return [
+      ...(await accountOf(browser?.contexts().flatMap((context) => context.pages())[0])),
+      "The end of its Runtime's log:",
+      ...lastLines(log, 10),
+      `The application ${ending === null ? "runs" : `has ended (${ending})`}. The end of its output:`,
+      ...lastLines(output, 20),
+    ].join("\n");
   };
   running.add(account);
   const stop = async () => {
@@ -131,20 +140,16 @@ export async function startMivo({
   }
 }
 
-async function accountOf(page: Page | undefined, runtimeLog: string): Promise<string> {
+async function accountOf(page: Page | undefined): Promise<readonly string[]> {
   const text = await page?.locator("body").innerText({ timeout: 5_000 }).catch(String);
-  const lastLines = (text = "", count: number) =>
-    text
-      .split(/\s*\n\s*/)
-      .filter(Boolean)
-      .slice(-count);
-  return [
-    `Mivo's page at ${page?.url()}:`,
-    ...lastLines(text, 60),
-    "The end of its Runtime's log:",
-    ...lastLines(runtimeLog, 10),
-  ].join("\n");
+  return [`Mivo's page at ${page?.url()}:`, ...lastLines(text, 60)];
 }
+
+const lastLines = (text = "", count: number) =>
+  text
+    .split(/\s*\n\s*/)
+    .filter(Boolean)
+    .slice(-count);
 
 async function killAfter(child: ChildProcess, ms: number): Promise<void> {
   await new Promise((resolve) => setTimeout(resolve, ms).unref());

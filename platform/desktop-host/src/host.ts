@@ -225,9 +225,9 @@ export async function createHost(options: HostOptions, program: string): Promise
       browser = await starting;
       const { connection, closed, exited, extensionWorker } = browser;
       closed.then(endWindows);
-      exited.then((how) => {
-        if (how === "crashed" && !app.hasEnded()) {
-          console.error("Chromium has crashed, so Mivo quits.");
+      exited.then((failure) => {
+        if (failure !== null && !app.hasEnded()) {
+          console.error(`Chromium has crashed, so Mivo quits. ${failure}`);
           for (const { page } of windows.all()) page.events.emit("process-gone", "crashed");
         }
         endWindows();

@@ -10,8 +10,8 @@ export interface Chromium {
   readonly pid: number | undefined;
   /** Address of the browser's developer tools, when a port was asked for. */
   readonly devtools: Promise<string>;
-  /** Completes when the process has ended, with whether it failed. */
-  readonly exited: Promise<"closed" | "crashed">;
+  /** Completes when the process has ended: with null when that was in order, otherwise with what is known of why. */
+  readonly exited: Promise<string | null>;
   close(): Promise<void>;
 }
 
@@ -121,11 +121,13 @@ export async function launchChromium(
     // Else it keeps crash reports among those of the person's own browser.
     env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(options.profile, "crashes") },
   });
-  const exited = new Promise<"closed" | "crashed">((resolve) => {
-    child.once("exit", (code) => resolve(code === 0 ? "closed" : "crashed"));
-    child.once("error", () => resolve("crashed"));
-  });
   const log = followLog(child);
+  const exited = new Promise<string | null>((resolve) => {
+    child.once("exit", (code, signal) =>
+      resolve(code === 0 ? null : `It ended with ${signal ?? code}. ${log.lastError()}`),
+    );
+    child.once("error", ({ message }) => resolve(message));
+  });
   const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable);
   prepare(connection);
   const started = connection.browser.send("Target.setAutoAttach", {
