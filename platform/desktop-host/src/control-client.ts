@@ -1,5 +1,5 @@
 import { connect } from "node:net";
-import { createInterface } from "node:readline";
+import { readLines } from "@mivo/node/read-lines";
 import type {
   ControlCommand,
   ControlCommands,
@@ -26,7 +26,7 @@ export async function connectControl(path: string): Promise<ControlClient> {
   await new Promise<void>((resolve, reject) => {
     socket.once("connect", resolve).once("error", reject);
   });
-  createInterface(socket).on("line", (line) => {
+  readLines(socket, (line) => {
     const reply = JSON.parse(line) as ControlReply;
     const request = requests.get(reply.id);
     if (reply.ok) request?.answer(reply.result as never);

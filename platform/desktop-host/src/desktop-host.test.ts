@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { createHash } from "node:crypto";
+import { once } from "node:events";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
@@ -366,6 +367,15 @@ describe("a running application", () => {
     browser = await chromium.connectOverCDP(devtools ?? "");
     [page] = browser.contexts().flatMap((context) => context.pages()) as [Page];
     expect(await page.evaluate(() => mivo.invoke("echo", "back"))).toBe("back");
+  });
+
+  it("goes on when somebody at its control socket leaves in the middle of an answer", async () => {
+    const leaving = connect(join(folder, "one.sock"));
+    // The answer to the first lies there unread when it leaves.
+    leaving.once("readable", () => leaving.destroy());
+    leaving.write('{"id":1,"command":"state"}\n{"id":2,"command":"state"}\n');
+    await once(leaving, "close");
+    expect(await tiny.control.send("state")).toMatchObject({ devtools: expect.any(String) });
   });
 
   it("turns a second start away and hears its arguments", async () => {

@@ -1,6 +1,6 @@
 import { unlinkSync } from "node:fs";
 import { connect, createServer, type Server, type Socket } from "node:net";
-import { createInterface } from "node:readline";
+import { readLines } from "@mivo/node/read-lines";
 import type { Desk } from "../desktop/desk";
 import { StartError } from "../start-error";
 import type { ControlCommand, ControlCommands, ControlReply, ControlRequest } from "./control-protocol";
@@ -47,7 +47,7 @@ export async function serveControl(
   const server = createServer((socket) => {
     sockets.add(socket);
     socket.on("close", () => sockets.delete(socket)).on("error", () => {});
-    createInterface(socket).on("line", (line) => void serve(socket, line));
+    readLines(socket, (line) => void serve(socket, line));
   });
   await listenForOwner(server, path);
   return {
