@@ -180,7 +180,7 @@ function ViewHeader(props: ViewHeaderProps) {
       <span title={entry} className="min-w-0 flex-1 truncate font-mono text-secondary text-small">
         {entry}
       </span>
-      {control}
+      {/* First, because it comes and goes: no other button moves then. */}
       {onReload && (
         <IconButton
           icon="rotate-ccw"
@@ -189,6 +189,7 @@ function ViewHeader(props: ViewHeaderProps) {
           onClick={onReload}
         />
       )}
+      {control}
       {onFullScreen && (
         <IconButton
           icon="monitor"
