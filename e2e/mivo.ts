@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { type ControlClient, connectControl } from "../platform/desktop-host/src/control-client";
-import { readDaemonRecord } from "../platform/runtime/src/daemon/daemon-record";
+import { findDaemon } from "../platform/runtime/src/command-line/daemon-process";
 import type {} from "../src/web/device/bridge";
 
 const root = join(import.meta.dirname, "..");
@@ -92,9 +92,13 @@ export async function startMivo({
     return join(installations, installation, "runtime");
   };
   const killRuntime = async () => {
-    const record = readDaemonRecord(await runtimeFolder());
-    if (!record) throw new Error("There is no Runtime.");
-    process.kill(record.pid, "SIGKILL");
+    // One that has just ended leaves its record behind, with an id that may be another program's by now.
+    const daemon = async () => {
+      const found = await findDaemon(await runtimeFolder());
+      if (!found) throw new Error("There is no Runtime.");
+      return found;
+    };
+    process.kill((await untilReady(host, daemon, () => output)).pid, "SIGKILL");
   };
 
   let desktop: ControlClient | undefined;

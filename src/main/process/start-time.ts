@@ -1,11 +1,13 @@
 import { readFile } from "node:fs/promises";
 import { errorCode, isMissingFileError, reportMainError } from "./errors";
-import { powershellArguments, type ReadCommand, readCommand } from "./process-table";
+import { powershellArguments, type ReadCommand, readCommand, readProcessTable } from "./process-table";
 
 // A process id is given to a new process once the old one has ended. The time at which a process began, as
 // precisely as its system knows it, tells the two apart.
 
 const READ_LIMIT_MS = 3000;
+/** A process is recorded a moment after it began. */
+const RECORD_DELAY_MS = 1000;
 const SITE = "main.process.start-time";
 
 /** Whose start time is read; only reports tell it. */
@@ -120,6 +122,25 @@ export async function isProcessRunning(
   if (recordedStart === undefined) return true;
   const current = await read(pid);
   return current === undefined || current === recordedStart;
+}
+
+/** A daemon as it was recorded by the program that started it. */
+export interface RecordedProcess {
+  readonly pid: number;
+  /** ISO date and time. */
+  readonly started_at: string;
+}
+
+/** Whether a recorded daemon still runs. Whoever has its id now and began later is a stranger. */
+export async function isRecordedRunning(
+  { pid, started_at }: RecordedProcess,
+  platform: NodeJS.Platform = process.platform,
+  read: ReadCommand = readCommand,
+  timeoutMs: number = READ_LIMIT_MS,
+): Promise<boolean> {
+  if (!isPidInUse(pid)) return false;
+  const row = (await readProcessTable(platform, read, timeoutMs)).find((row) => row.pid === pid);
+  return row !== undefined && row.created <= Date.parse(started_at) + RECORD_DELAY_MS;
 }
 
 let own: Promise<string | undefined> | undefined;

@@ -3,20 +3,12 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { endWithApp } from "./end-with-app";
 import { classifyResourceFailure, errorCode, reportMainError } from "./errors";
 import { writeLogLine } from "./log";
-import {
-  type GroupRow,
-  type ReadCommand,
-  readCommand,
-  readGroupTable,
-  readProcessTable,
-} from "./process-table";
-import { processStartTime } from "./start-time";
+import { type GroupRow, type ReadCommand, readCommand, readGroupTable } from "./process-table";
+import { isRecordedRunning, processStartTime, type RecordedProcess } from "./start-time";
 
 const POLL_MS = 50;
 export const TREE_KILL_GRACE_MS = 5000;
 const COMMAND_LIMIT_MS = 5000;
-/** A process is recorded a moment after it began. */
-const RECORD_DELAY_MS = 1000;
 
 type LogData = Readonly<Record<string, unknown>>;
 
@@ -153,7 +145,9 @@ async function killOnPosix(
   const graceIsOver = endWithApp(() => {
     for (const { target } of survivors) forced(deps, target);
   });
-  survivors = await survivorsAfter(options.graceMs, survivors, deps);
+  survivors = await survivorsAfter(options.graceMs, survivors, deps, (left) => {
+    survivors = left;
+  });
   graceIsOver();
   const reused = await Promise.all(survivors.map((survivor) => isReused(survivor, deps)));
   survivors = survivors.filter(({ target }, index) => !reused[index] && forced(deps, target));
@@ -232,39 +226,34 @@ async function isReused({ target, startTimeMs }: Target, deps: TreeKillDeps): Pr
   return current !== undefined && current !== startTimeMs;
 }
 
-/** Who is left once all have ended or the grace is over. */
+/** Who is left once all have ended or the grace is over. `onLook` hears it all along: the id of one that ended is soon another's. */
 async function survivorsAfter(
   graceMs: number = TREE_KILL_GRACE_MS,
   targets: readonly Target[],
   deps: TreeKillDeps,
+  onLook: (left: readonly Target[]) => void = () => {},
 ): Promise<readonly Target[]> {
   let left = targets;
   for (let waited = 0; waited < graceMs && left.length > 0; waited += POLL_MS) {
     await deps.sleep(POLL_MS);
     left = left.filter(({ target }) => isAlive(deps, target));
+    onLook(left);
   }
   return left;
 }
 
-/** A daemon as it was recorded by the program that started it. */
-export interface RecordedProcess {
-  readonly pid: number;
-  /** ISO date and time. */
-  readonly started_at: string;
-}
-
 /** Stops a recorded daemon with its tree, unless its id belongs to a later process by now. */
 export async function killRuntimeProcess(
-  { pid, started_at }: RecordedProcess,
+  recorded: RecordedProcess,
   deadline: number,
   platform: NodeJS.Platform = process.platform,
   read: ReadCommand = readCommand,
 ): Promise<void> {
+  const { pid } = recorded;
   const remaining = () => Math.max(0, Math.min(TREE_KILL_GRACE_MS, deadline - Date.now()));
   const limit = Math.max(1, remaining());
   try {
-    const row = (await readProcessTable(platform, read, limit)).find((row) => row.pid === pid);
-    if (!row || row.created > Date.parse(started_at) + RECORD_DELAY_MS) return;
+    if (!(await isRecordedRunning(recorded, platform, read, limit))) return;
   } catch (error) {
     reportMainError(error, { site: "main.process.table" });
     return;

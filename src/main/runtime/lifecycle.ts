@@ -2,8 +2,8 @@ import type { ConnectionProgress, ConnectionResult } from "@mivo/shared/bridge/c
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import { reportMainError, reportTo } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";
-import { isPidInUse } from "../process/start-time";
-import { killRuntimeProcess, type RecordedProcess } from "../process/tree-kill";
+import { isPidInUse, type RecordedProcess } from "../process/start-time";
+import { killRuntimeProcess } from "../process/tree-kill";
 import {
   type AccountUnlock,
   connectDaemon,

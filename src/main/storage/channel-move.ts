@@ -2,13 +2,13 @@ import { join } from "node:path";
 import type { MoveToStableStatus } from "@mivo/shared/bridge/contract";
 import { appRequests } from "@mivo/shared/bridge/requests/app";
 import { SCHEMA_VERSION } from "@mivo/shared/store-schema/version";
-import { z } from "zod";
 import { APP_IDENTITIES, type BuildInfo, buildChannel } from "../app/release-channel";
 import { registerChannel } from "../app/request-channel";
 import { readJsonOrNull } from "../files/shared-file";
 import type { HostChannels } from "../host";
 import type { ProcessRunner } from "../process/runner";
-import { isPidInUse } from "../process/start-time";
+import { isRecordedRunning } from "../process/start-time";
+import { DaemonRecordSchema } from "../runtime/daemon-record";
 import { QUIT_GRACE_MS } from "../runtime/lifecycle";
 import { runtimeDirectory } from "../runtime/paths";
 import { readAppInfo } from "./app-info";
@@ -109,15 +109,13 @@ async function stopStableRuntime(command: string, run: ProcessRunner): Promise<v
   if (result.status !== "exited" || result.code !== 0) throw new Error("Stable Runtime stop failed");
 }
 
-const DaemonPidSchema = z.object({ pid: z.int().positive() });
-
 async function assertStableStopped(userData: string, isRunning: ProcessIdentity["isRunning"]): Promise<void> {
   const instance = await readInstanceRecord(userData);
   if (instance && (await isRunning(instance.pid, instance.started)))
     throw new Error("Stable app is still running");
   const daemonFile = join(runtimeDirectory({ userData }), "run/daemon.json");
-  const daemon = await readJsonOrNull(daemonFile, DaemonPidSchema);
-  if (daemon && isPidInUse(daemon.pid)) throw new Error("Stable Runtime is still running");
+  const daemon = await readJsonOrNull(daemonFile, DaemonRecordSchema);
+  if (daemon && (await isRecordedRunning(daemon))) throw new Error("Stable Runtime is still running");
 }
 
 export function registerMoveToStableIpc(channels: HostChannels, mover: MoveToStable): void {

@@ -78,6 +78,15 @@ describe("the Runtime's store", () => {
     await vi.waitFor(() => expect(isPidInUse(runtime.pid)).toBe(false));
   });
 
+  it("is ready though a Runtime that crashed left its record, and its id is a stranger's now", async () => {
+    expect(await prepare()).toBe(true);
+    await mkdir(join(dirname(store), "run"), { recursive: true });
+    const left = { pid: process.pid, started_at: new Date(0).toISOString() };
+    await writeFile(join(dirname(store), "run/daemon.json"), JSON.stringify(left));
+    await writeFile(join(dirname(store), "store.reset"), "");
+    expect(await prepare()).toBe(true);
+  });
+
   it("names what went wrong with its tool", async () => {
     run = async () => ({ status: "failed", message: "timed out" });
     await expect(prepare()).rejects.toThrow("App store preparation command failed (failed)");

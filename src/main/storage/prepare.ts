@@ -11,7 +11,7 @@ import type { HostApp, HostDialogs } from "../host";
 import { reportMainError } from "../process/errors";
 import { runPatiently } from "../process/patient-run";
 import { createProcessRunner, type ProcessRunner } from "../process/runner";
-import { isPidInUse, ownIdentity } from "../process/start-time";
+import { isPidInUse, isRecordedRunning, ownIdentity } from "../process/start-time";
 import { DaemonRecordSchema } from "../runtime/daemon-record";
 import { type DesktopLocation, locatedRuntimeEnvironment } from "../runtime/environment";
 import { locateMivo, type RuntimeLocator } from "../runtime/locate";
@@ -182,7 +182,7 @@ export async function stopAppRuntimeForReset(
   const text = await readTextOrNull(file);
   if (text === null) return;
   const recorded = DaemonRecordSchema.parse(JSON.parse(text));
-  if (!isPidInUse(recorded.pid)) return;
+  if (!(await isRecordedRunning(recorded))) return;
 
   const status = DaemonRecordSchema.partial().parse(
     JSON.parse(await runStoreCommand(command, run, ["daemon", "status", "--json"], true)),

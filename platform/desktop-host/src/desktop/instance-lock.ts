@@ -11,6 +11,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { processStart } from "@mivo/node/process-start";
 
 /** What a start that was turned away hands to the instance that runs. */
 interface SecondInstance {
@@ -62,7 +63,7 @@ export function takeInstanceLock(
 }
 
 function takeHolder(path: string): boolean {
-  const own = describeProcess(process.pid);
+  const own = holderText(process.pid, processStart(process.pid));
   for (;;) {
     try {
       writeFileSync(path, own, { flag: "wx" });
@@ -87,20 +88,11 @@ function takeHolder(path: string): boolean {
 
 function isRunning(holder: string): boolean {
   const pid = Number(holder.split(" ")[0]);
-  try {
-    process.kill(pid, 0);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ESRCH") return false;
-  }
-  return describeProcess(pid) === holder;
+  const start = processStart(pid);
+  return start !== null && holderText(pid, start) === holder;
 }
 
-/** The process number, and on Linux the time of its start: numbers are used again. */
-function describeProcess(pid: number): string {
-  const stat = process.platform === "linux" ? readText(`/proc/${pid}/stat`) : null;
-  const started = stat?.slice(stat.lastIndexOf(")") + 2).split(" ")[19] ?? "";
-  return `${pid} ${started}`;
-}
+const holderText = (pid: number, start: string | null) => `${pid} ${start ?? ""}`;
 
 function readText(path: string): string | null {
   try {

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
+import { processStart } from "@mivo/node/process-start";
 import { createMcpClient, type McpClient } from "@mivo/shared/runtime/calling/mcp-client";
 import { createRuntimeTransport, type McpNotification } from "@mivo/shared/runtime/calling/mcp-transport";
 import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/protocol/events";
@@ -31,7 +32,7 @@ async function build(): Promise<string> {
   const folder = join(builds, String(process.pid));
   mkdirSync(folder, { recursive: true });
   for (const pid of readdirSync(builds)) {
-    if (!isRunning(Number(pid))) rmSync(join(builds, pid), { recursive: true, force: true });
+    if (processStart(Number(pid)) === null) rmSync(join(builds, pid), { recursive: true, force: true });
   }
   const programs = { "command-line/main.ts": "mivo.js", "daemon/main.ts": "daemon.js" };
   await Promise.all(
@@ -47,14 +48,6 @@ async function build(): Promise<string> {
     }),
   );
   return join(folder, "mivo.js");
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
 }
 
 interface TestRuntimeOptions {
@@ -92,6 +85,7 @@ export async function startTestRuntime(options: TestRuntimeOptions = {}): Promis
   >;
   const pid = readDaemonRecord(directory)?.pid;
   if (pid === undefined) throw new Error("The daemon left no record of itself");
+  const began = processStart(pid);
   chooseFolder(directory, tmpdir());
   return {
     url,
@@ -102,7 +96,10 @@ export async function startTestRuntime(options: TestRuntimeOptions = {}): Promis
       await run("daemon", "stop");
       if (options.directory === undefined) await rm(directory, { recursive: true, force: true });
     },
-    kill: () => void (isRunning(pid) && process.kill(pid, "SIGKILL")),
+    kill() {
+      // By now its id may be that of another test's program.
+      if (began !== null && processStart(pid) === began) process.kill(pid, "SIGKILL");
+    },
   };
 }
 
