@@ -1,7 +1,8 @@
 import type { StoredRecord } from "../runtime/protocol/tools/records";
 import { reportInvalidRecord } from "./invalid-record";
-import { normalizeRecordId, type RecordOwner, recordOwner } from "./owner-scope";
+import { LOCAL_RECORD_ID, normalizeRecordId, type RecordOwner, recordOwner } from "./owner-scope";
 import { type CachedRecord, withRecordMeta } from "./record-meta";
+import { readSettings } from "./settings";
 import type { Table } from "./tables";
 import { type AppRecord, validateStored } from "./validate";
 
@@ -12,6 +13,13 @@ export interface Known {
 }
 
 export type KnownRecords = ReturnType<typeof createKnownRecords>;
+
+/** What is of use all the same of a row that breaks its schema. It stays rejected: nothing is written over it. */
+function readPart(collection: Table, { id, value }: StoredRecord): CachedRecord | null {
+  if (collection !== "settings" || normalizeRecordId(collection, id) !== LOCAL_RECORD_ID) return null;
+  const settings = readSettings(value);
+  return settings && { table: collection, id: LOCAL_RECORD_ID, value: settings };
+}
 
 const keyOf = (collection: Table, storageId: string) => `${collection}\0${storageId}`;
 
@@ -72,7 +80,7 @@ export function createKnownRecords(account: RecordOwner | null) {
     /** Checks a stored row; what is known may be newer than an answer that was long under way. */
     accept(collection: Table, row: StoredRecord): CachedRecord | null {
       const key = keyOf(collection, row.id);
-      if (row.version <= (rejected.get(key) ?? 0)) return null;
+      if (row.version <= (rejected.get(key) ?? 0)) return readPart(collection, row);
       const known = records.get(key);
       // What stands under a version never changes, so it was checked when it came first.
       if (known && known.version >= row.version)
@@ -84,7 +92,7 @@ export function createKnownRecords(account: RecordOwner | null) {
         rejected.set(key, row.version);
         if (reported.get(key) !== row.version) reportInvalidRecord(collection, id, row.value);
         reported.set(key, row.version);
-        return null;
+        return readPart(collection, row);
       }
       rejected.delete(key);
       records.set(key, { record, version: row.version });

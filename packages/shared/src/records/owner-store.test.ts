@@ -8,8 +8,9 @@ import { installHandledReporter } from "../report/handled";
 import { callerOver, createRuntimeCaller, type RuntimeCaller } from "../runtime/calling/call";
 import { newUuidV7 } from "../runtime/protocol/ids";
 import { ChatSchema } from "./chat";
-import { LOCAL_RECORD_ID } from "./owner-scope";
+import { LOCAL_RECORD_ID, ownerScopedKey } from "./owner-scope";
 import { createOwnerRecordStore, type OwnerRecordStore } from "./owner-store";
+import { DEFAULT_SETTINGS } from "./settings";
 import { createRecordsTools } from "./tools";
 
 const owner = { user_id: "mia", organization_id: "acme" };
@@ -102,6 +103,27 @@ it("keeps all that is added to one map at the same time", async () => {
   expect(await theirs.get("settings", LOCAL_RECORD_ID)).toMatchObject({
     records: [{ value: { signed_in_at: { claude: 1, codex: 1, cursor: 1 } } }],
   });
+});
+
+it("uses what it understands of settings that a newer version wrote, and never writes over them", async () => {
+  const tools = createRecordsTools(reader);
+  const key = ownerScopedKey("settings", LOCAL_RECORD_ID, owner);
+  const chosen = { version: 1, ...owner, notifications: false, default_mode: "yolo" };
+  const newer = { ...chosen, display_density: "airy", colours: "many" };
+  const written = await tools.put("settings", key, newer);
+  const read = { ...DEFAULT_SETTINGS, ...chosen };
+  // The first has not seen them when it writes.
+  for (const store of [mine, theirs, theirs]) {
+    if (store === theirs)
+      expect(await store.get("settings", LOCAL_RECORD_ID)).toMatchObject({ records: [{ value: read }] });
+    const change = { ...DEFAULT_SETTINGS, start_at_login: true };
+    expect(await store.put("settings", LOCAL_RECORD_ID, change, DEFAULT_SETTINGS)).toMatchObject({
+      ok: false,
+    });
+    expect(await store.change("settings", LOCAL_RECORD_ID, () => change)).toMatchObject({ ok: false });
+  }
+  expect(await tools.get("settings", key)).toMatchObject({ data: { value: newer } });
+  await tools.delete("settings", key, written.ok ? written.data.version : 0);
 });
 
 it("asks once whose a draft is, and removes it also where another window wrote on", async () => {

@@ -105,6 +105,7 @@ export function createOwnerRecordStore(
       const makeChange = (by: RecordOwner) =>
         saveChange({
           collection,
+          id,
           value: asStored({ ...read?.value, ...by }),
           base,
           operation,

@@ -44,6 +44,7 @@ export interface RecordChange {
 
 export interface SaveRequest {
   readonly collection: Table;
+  readonly id: string;
   readonly value: RecordFields;
   /** The value that the writer started from. */
   readonly base: RecordFields | undefined;
@@ -66,7 +67,12 @@ export function saveChange(request: SaveRequest): RecordChange {
       base = known ?? base;
       return { write: value };
     },
-    merge: (stored) => ({ write: stored ? mergeValue(base, value, stored) : value }),
+    merge(stored) {
+      if (!stored) return { write: value };
+      // What a newer version wrote stays as it is.
+      if (!validateRecord(request.collection, request.id, stored)) return { exit: "invalid-merge" };
+      return { write: mergeValue(base, value, stored) };
+    },
   };
 }
 

@@ -39,3 +39,23 @@ export const DEFAULT_SETTINGS: Settings = SettingsSchema.parse({
   user_id: null,
   notifications: true,
 });
+
+const FieldsSchema = z.looseObject({ version: z.literal(1) });
+
+/**
+ * The settings that count. A newer version may have written more than this one knows: the person's other choices hold
+ * all the same. Such a record is for reading alone, since the rest would be lost if this version wrote it.
+ */
+export function readSettings(value: unknown): Settings | null {
+  const { data, error } = SettingsSchema.safeParse(value);
+  if (data) return data;
+  const fields = FieldsSchema.safeParse(value).data;
+  if (!fields) return null;
+  const unknown = new Set(
+    error.issues.flatMap((issue) =>
+      issue.path.length === 0 && issue.code === "unrecognized_keys" ? issue.keys : [String(issue.path[0])],
+    ),
+  );
+  const known = Object.entries(fields).filter(([name]) => !unknown.has(name));
+  return SettingsSchema.safeParse({ ...DEFAULT_SETTINGS, ...Object.fromEntries(known) }).data ?? null;
+}

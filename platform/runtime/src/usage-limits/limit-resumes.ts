@@ -1,6 +1,7 @@
 import { instructionText } from "@mivo/shared/i18n/messages/instructions";
 import type { Chat } from "@mivo/shared/records/chat";
 import { LIMIT_RESUME_KEYS } from "@mivo/shared/records/limit-change";
+import { readSettings } from "@mivo/shared/records/settings";
 import {
   canResumeAfterLimit,
   isLimitMove,
@@ -93,7 +94,8 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     return { status, chatId, chat, ...found };
   }
 
-  const settingsOf = (session: string) => records.read("settings", store.scopeOf(session) ?? "")?.value;
+  const settingsOf = (session: string) =>
+    readSettings(records.get("settings", store.scopeOf(session) ?? "")?.value);
 
   const isWanted = (session: string, chat: Chat | null | undefined): boolean =>
     (settingsOf(session)?.continue_after_limits ?? true) || chat?.continue_after_limits === true;
