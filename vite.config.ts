@@ -39,11 +39,15 @@ export default defineConfig({
     rolldownOptions: {
       output: {
         codeSplitting: {
-          // Else what several screens share lies in many small files, and the first screen waits for each.
+          // Else what several screens share lies in many small files, and the first screen waits for each. Each group
+          // takes what is left of all that its screen needs, so the smaller the screen, the further ahead it stands.
           groups: [
-            { name: "start", tags: ["$initial"], priority: 2 },
-            { name: "new-chat", test: /[\\/]web[\\/]new-chat[\\/]screen\.tsx$/, priority: 1 },
-            { name: "needs-you", test: /[\\/]web[\\/]needs-you[\\/]inbox[\\/]screen\.tsx$/ },
+            { name: "start", tags: ["$initial"], priority: 4 },
+            { name: "needs-you", test: /[\\/]web[\\/]needs-you[\\/]inbox[\\/]screen\.tsx$/, priority: 3 },
+            { name: "new-chat", test: /[\\/]web[\\/]new-chat[\\/]screen\.tsx$/, priority: 2 },
+            { name: "chat", test: /[\\/]web[\\/]chat[\\/]screen[\\/]routes\.tsx$/, priority: 1 },
+            // A language needs none of them.
+            { name: "screens", test: (id) => !id.includes("/i18n/catalogs/"), minShareCount: 2 },
           ],
         },
       },

@@ -68,6 +68,7 @@ export const screenOf = (route: CurrentRoute) =>
     | undefined;
 
 const isFirstScreenThere = createExternalStore(false);
+const isFirstScreenDrawn = createExternalStore(false);
 
 /** Loads the screen that the page starts with, while the rest of the start goes on. */
 export async function preloadFirstScreen(route: CurrentRoute): Promise<void> {
@@ -78,10 +79,14 @@ export async function preloadFirstScreen(route: CurrentRoute): Promise<void> {
 /** Until then nothing is shown of the app: a screen that came later would take the focus from where the person is. */
 export const useFirstScreenReady = (): boolean => useStore(isFirstScreenThere);
 
+/** What a person does not see yet waits until then. */
+export const useFirstScreenDrawn = (): boolean => useStore(isFirstScreenDrawn);
+
 const ALL_SCREENS = new Set([NewChatScreen, engineDetail, ...Object.values(SCREENS)]);
 
 /** Loads the other screens while the page has nothing else to do, so that no click waits for one. */
 export async function preloadOtherScreens(): Promise<void> {
+  isFirstScreenDrawn.set(true);
   for (const screen of ALL_SCREENS) {
     await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 }));
     await screen.preload();

@@ -20,7 +20,7 @@ import { useReadOnly } from "../ui/read-only";
 import { RenderFailureBoundary } from "../ui/render-failure-boundary";
 import { MainLayout } from "./layout";
 import { restartRuntimeSession, retryRuntimeConnection, runtimeRetryCount } from "./runtime-retry";
-import { useFirstScreenReady } from "./screens";
+import { useFirstScreenDrawn } from "./screens";
 import { WebConnectScreen } from "./start-screens";
 
 const NeedsYouBackground = lazyComponent(
@@ -41,13 +41,13 @@ const CallSetupFailureDialog = lazyComponent(
 
 /** All that a person sees and has going on while they are signed in. Another account gets another one. */
 export function Workspace({ owner }: { readonly owner: RecordOwner }) {
-  const isFirstScreenReady = useFirstScreenReady();
+  const isFirstScreenDrawn = useFirstScreenDrawn();
   return (
     <>
       <WorkspaceScreen />
       <StartAtLoginPrompt />
       <WorkspaceBackground owner={owner} />
-      {isFirstScreenReady && (
+      {isFirstScreenDrawn && (
         // Whatever fails there takes no screen down with it.
         <RenderFailureBoundary onFailure={() => {}}>
           <Suspense>
@@ -74,6 +74,7 @@ function WorkspaceScreen() {
 /** What runs as long as the workspace is there. The order counts: whoever reads records needs their owner first. */
 function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly owner: RecordOwner }) {
   const retries = useStore(runtimeRetryCount);
+  const isFirstScreenDrawn = useFirstScreenDrawn();
   useEffect(() => startRecordTables({ user_id, organization_id }), [user_id, organization_id]);
   useRuntimeSession(retries, followViews);
   useEngineErrorLog();
@@ -85,7 +86,7 @@ function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly
   useLoginItemSync();
   useNextRunsRefresh();
   useLearningReviewTracker();
-  useEffect(followMovingChats, []);
+  useEffect(() => (isFirstScreenDrawn ? followMovingChats() : undefined), [isFirstScreenDrawn]);
   useEffect(followSessionTitles, []);
   return null;
 }

@@ -1,5 +1,5 @@
 import { isAppUpdatedError } from "@mivo/shared/runtime/protocol/errors";
-import { type ComponentType, type FunctionComponent, use } from "react";
+import { type ComponentType, type FunctionComponent, use, useEffect } from "react";
 import { guardLazyImport } from "../device/app-updated";
 
 export interface LazyComponent<Props> extends FunctionComponent<Props> {
@@ -48,4 +48,11 @@ export function lazyComponent<Props extends object>(
       await start().catch(() => {});
     },
   });
+}
+
+/** Loads a view that the person can open from the one that calls this, right after that was drawn. */
+export function usePreload({ preload }: Pick<LazyComponent<never>, "preload">, isWanted = true): void {
+  useEffect(() => {
+    if (isWanted) void preload();
+  }, [preload, isWanted]);
 }

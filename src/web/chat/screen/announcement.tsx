@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { useOpenChat } from "../open/open-chat";
-import { PermissionHeadline } from "../transcript/permission/card";
+import { PermissionHeadline } from "../transcript/permission/headline";
 
 /** Tells a person who cannot see the screen what their coworker waits for, and that they have answered. */
 export function ChatAnnouncements() {

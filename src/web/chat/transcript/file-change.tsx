@@ -4,7 +4,7 @@ import type { I18n } from "../../i18n/use-i18n";
 import { RawText } from "../../ui/disclosure";
 import { type AskPreview, type DiffLine, describeFileEdit } from "../tools/ask";
 import { toolInputPaths } from "../tools/facts";
-import { AskPreviewBox } from "../wording/ask-text";
+import { AskPreviewBox } from "../wording/ask-preview";
 import type { StepRecord } from "./model/model";
 
 /** What a step changed in files, line by line; null where the AI app did not say. */

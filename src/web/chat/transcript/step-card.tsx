@@ -4,7 +4,7 @@ import { useSettings } from "../../stores/records";
 import { BaseButton } from "../../ui/button";
 import { Disclosure, detailsTrack, RawText } from "../../ui/disclosure";
 import { Icon } from "../../ui/icon";
-import { AskPreviewBox } from "../wording/ask-text";
+import { AskPreviewBox } from "../wording/ask-preview";
 import { isLostBrowserTabGroup } from "../wording/step-runs";
 import {
   INTERNAL_STEP_KEYS,

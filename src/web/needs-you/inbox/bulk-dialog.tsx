@@ -1,6 +1,6 @@
 import { withAllHiddenShown } from "@mivo/shared/values/hidden-characters";
 import { useState } from "react";
-import { AskPreviewBox } from "../../chat/wording/ask-text";
+import { AskPreviewBox } from "../../chat/wording/ask-preview";
 import { PermissionLimitNote } from "../../chat/wording/permission-texts";
 import type { I18n } from "../../i18n/use-i18n";
 import { ConfirmDialog } from "../../ui/dialog";

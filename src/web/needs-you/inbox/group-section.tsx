@@ -1,20 +1,21 @@
-import { type ReactNode, useId } from "react";
-import { OnboardingProposals } from "../../chat/screen/proposals/card";
+import { type ComponentProps, Suspense, useId } from "react";
+import type { ProposalGroup } from "../../coworkers/open-proposals";
 import type { I18n } from "../../i18n/use-i18n";
 import { useRoute } from "../../router/router";
 import type { EventLog } from "../../stores/event-log";
 import { useSessionEvents } from "../../stores/session-events";
 import { beginsTurn } from "../../stores/turn-ends";
 import { Avatar } from "../../ui/avatar";
+import { lazyComponent, usePreload } from "../../ui/lazy-component";
 import { DropdownMenu } from "../../ui/menu";
 import { initialOf } from "../../ui/page-classes";
-import { giveAnswer, useIsAnswered } from "./answers";
-import { ApprovalItem } from "./approval-item";
 import type { BulkTarget } from "./bulk-dialog";
-import { type BulkAction, type InboxGroup, type InboxRow, type InboxSubject, rowsFor } from "./groups";
+import { type BulkAction, type InboxGroup, type InboxRow, rowsFor } from "./groups";
 import { NeedsYouRow } from "./row";
 import { groupHeading, rowTitle } from "./titles";
-import { TodoItem } from "./todo-item";
+
+/** What a row opens to is much more than the row. */
+const RowContent = lazyComponent(async () => (await import("./row-content")).RowContent);
 
 interface Frame {
   readonly i18n: I18n;
@@ -28,8 +29,10 @@ interface NeedsYouGroupsProps extends Frame {
 }
 
 /** All that waits, each thread or chat with a menu for what can be settled together. */
-export const NeedsYouGroups = ({ groups, ...props }: NeedsYouGroupsProps) =>
-  groups.map((group) => <GroupSection key={group.id} group={group} {...props} />);
+export function NeedsYouGroups({ groups, ...props }: NeedsYouGroupsProps) {
+  usePreload(RowContent, groups.length > 0);
+  return groups.map((group) => <GroupSection key={group.id} group={group} {...props} />);
+}
 
 interface GroupSectionProps extends Omit<NeedsYouGroupsProps, "groups"> {
   readonly group: InboxGroup;
@@ -89,7 +92,17 @@ function GroupRow({ row, ...frame }: Frame & { readonly row: InboxRow }) {
   const { subject, kind, at, bulk } = row;
   const route = useRoute();
   const props = { kind, title: rowTitle(row, frame.i18n), ...frame };
-  if (subject.type === "proposal") return <ProposalRowView {...props} proposal={subject.proposal} />;
+  const content = () => (
+    <Suspense>
+      <RowContent subject={subject} {...frame} />
+    </Suspense>
+  );
+  if (subject.type === "proposal")
+    return (
+      <ProposalRow {...props} group={subject.proposal.group}>
+        {content}
+      </ProposalRow>
+    );
   const isBlocking = bulk?.action === "approve_requests" && subject.type === "approval";
   const badge = isBlocking
     ? frame.i18n.text("needsYou.group.blocks", { agent: subject.approval.agent })
@@ -105,43 +118,18 @@ function GroupRow({ row, ...frame }: Frame & { readonly row: InboxRow }) {
         subject.approval.sessionId === route.sessionId
       }
     >
-      {() =>
-        subject.type === "todo" ? (
-          <TodoItem item={subject.todo} {...frame} />
-        ) : (
-          <ApprovalContent approval={subject.approval} {...frame} />
-        )
-      }
+      {content}
     </NeedsYouRow>
   );
 }
 
-type SubjectOf<Type extends InboxSubject["type"]> = Extract<InboxSubject, { readonly type: Type }>;
-
-function ApprovalContent({ approval, ...frame }: Frame & Omit<SubjectOf<"approval">, "type">) {
-  return (
-    <ApprovalItem
-      item={approval}
-      busy={useIsAnswered(approval)}
-      onAnswer={(decision, instead) => void giveAnswer(approval, decision, instead)}
-      {...frame}
-    />
-  );
+interface ProposalRowProps extends Omit<ComponentProps<typeof NeedsYouRow>, "at" | "badge"> {
+  readonly group: ProposalGroup;
 }
 
-interface ProposalRowViewProps extends Frame, Pick<SubjectOf<"proposal">, "proposal"> {
-  readonly kind: InboxRow["kind"];
-  readonly title: ReactNode;
-}
-
-function ProposalRowView({ proposal: { chatId, group }, ...props }: ProposalRowViewProps) {
-  const at = timeOfTurn(useSessionEvents(group.session_id), group.turn);
-  return (
-    <NeedsYouRow {...props} at={at} badge={null}>
-      {() => <OnboardingProposals chatId={chatId} group={group} compact />}
-    </NeedsYouRow>
-  );
-}
+const ProposalRow = ({ group: { session_id, turn }, ...props }: ProposalRowProps) => (
+  <NeedsYouRow {...props} at={timeOfTurn(useSessionEvents(session_id), turn)} badge={null} />
+);
 
 /** When the person wrote the message that a turn began with. */
 const timeOfTurn = (events: EventLog, turn: number): number | null =>

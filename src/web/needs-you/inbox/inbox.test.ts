@@ -11,7 +11,7 @@ import type { NeedsYouApproval, RequestApproval } from "../approvals-of-chats";
 import { sessionId } from "../sample-board";
 import type { TodoRow } from "../todos";
 import { inboxGroups } from "./groups";
-import { runSummary } from "./results-model";
+import { runSummary } from "./run-summary";
 import { type BulkAttempt, canTryAgain, settleTogether } from "./settle-together";
 import { todoAnswerText } from "./todo-answer";
 import { todoClosing, todoClosings } from "./todo-closing";

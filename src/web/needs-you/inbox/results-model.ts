@@ -1,10 +1,8 @@
 import { projectSchedule, type SchedulePlace } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { markdownFirstLine } from "../../chat/markdown/plain-text";
 import { shownChatTitle } from "../../stores/chat-title";
 import type { ChatViewRow } from "../../stores/chats-view";
-import { type EventLog, logReducer } from "../../stores/event-log";
 import type { RecordRow } from "../../stores/records";
 import { statusTime } from "../pending";
 import type { PreviewResult } from "../preview";
@@ -67,23 +65,3 @@ export function collectScheduledResults(sources: ResultSources): readonly Schedu
     })
     .toSorted((a, b) => b.at - a.at);
 }
-
-const NOTHING = { said: "", summary: "" };
-
-const readSummary = logReducer(NOTHING, (before, event) => {
-  switch (event.type) {
-    case "text":
-      // What its helpers write is not for the person.
-      if (event.payload.parent_tool_use_id) return before;
-      return { ...before, said: `${before.said}\n\n${event.payload.text}` };
-    case "tool_call":
-      return { ...before, said: "" };
-    case "done":
-      return { said: "", summary: markdownFirstLine(event.payload.summary ?? before.said) };
-    default:
-      return before;
-  }
-});
-
-/** What the coworker reported in the end, in a line; empty where it only worked. */
-export const runSummary = (events: EventLog): string => readSummary(events).summary;

@@ -1,20 +1,23 @@
-import { useId, useMemo } from "react";
+import { Suspense, useId, useMemo } from "react";
 import { markResultSeen } from "../../chat/open/read-marks";
 import type { I18n } from "../../i18n/use-i18n";
 import { chatHash } from "../../router/hashes";
 import { useChatsView, useCoworkers, useProjects, useTrainedTasks } from "../../stores/records";
-import { useSessionEvents } from "../../stores/session-events";
 import { useStatusesOf } from "../../stores/sessions";
 import { useSessionHistories } from "../../sync/session-histories";
 import { scheduleLabel } from "../../tasks/schedule-text";
 import { IconButton, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { Icon } from "../../ui/icon";
+import { lazyComponent } from "../../ui/lazy-component";
 import { NavLink } from "../../ui/nav-link";
 import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import { type PreviewResult, useNeedsPreview } from "../preview";
-import { collectScheduledResults, runSummary, type ScheduledResult, unseenRuns } from "./results-model";
+import { collectScheduledResults, type ScheduledResult, unseenRuns } from "./results-model";
 
 type ShownResult = ScheduledResult | PreviewResult;
+
+/** Reads Markdown, and comes no later than the run's history. */
+const RunSummary = lazyComponent(async () => (await import("./run-summary")).RunSummary);
 
 /** What scheduled tasks brought, until the person has looked at it. */
 export function useScheduledResults(): readonly ShownResult[] {
@@ -69,8 +72,12 @@ interface LiveResultProps extends Omit<ResultsSectionProps, "results"> {
 }
 
 function LiveResult({ item, ...props }: LiveResultProps) {
-  const summary = runSummary(useSessionEvents(item.activeSessionId));
-  return <ScheduledResultItem {...props} item={{ ...item, summary }} />;
+  const shown = (summary: string) => <ScheduledResultItem {...props} item={{ ...item, summary }} />;
+  return (
+    <Suspense fallback={shown("")}>
+      <RunSummary sessionId={item.activeSessionId}>{shown}</RunSummary>
+    </Suspense>
+  );
 }
 
 interface ScheduledResultItemProps extends Omit<ResultsSectionProps, "results"> {

@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from "react";
+import { Suspense, useMemo, useRef, useState } from "react";
 import { LocalCopyBanner } from "../../chat/screen/local-copy-banner";
 import { PageColumn } from "../../coworkers/pages/page-column";
 import { featureOff } from "../../device/bridge";
@@ -11,15 +11,18 @@ import { useStale, useTablesLoaded } from "../../stores/loaded";
 import { findChat, useCoworkers, useProjects, useThreads } from "../../stores/records";
 import { useSessionHistories } from "../../sync/session-histories";
 import { EmptyState } from "../../ui/empty-state";
+import { lazyComponent, usePreload } from "../../ui/lazy-component";
 import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
 import { type NeedsYouBoard, useNeedsYouBoard } from "../board";
 import { useNeedsPreview } from "../preview";
-import { BulkDialog, type BulkTarget } from "./bulk-dialog";
+import type { BulkTarget } from "./bulk-dialog";
 import { NeedsYouGroups } from "./group-section";
 import { type InboxGroup, inboxGroups } from "./groups";
 import { InstallHint } from "./install-hint";
 import { ResultsSection, useScheduledResults } from "./results";
 import { useRowFocus } from "./row-focus";
+
+const BulkDialog = lazyComponent(async () => (await import("./bulk-dialog")).BulkDialog);
 
 /** Most losses of the connection are over before anybody would notice. */
 const QUIET_MS = 1000;
@@ -72,6 +75,7 @@ export function NeedsYouScreen() {
   useSessionHistories({ statuses: sessions, histories: sessions, failures: "" });
   const [target, setTarget] = useState<BulkTarget | null>(null);
   const heading = useRef<HTMLHeadingElement>(null);
+  usePreload(BulkDialog, groups.length > 0);
   const list = useRowFocus([groups, results, target], heading);
 
   const isEmpty = groups.length === 0 && results.length === 0 && signedOut.length === 0;
@@ -100,7 +104,11 @@ export function NeedsYouScreen() {
         </div>
       )}
       {/* It tells what became of everything when nothing is left of the list. */}
-      {target && <BulkDialog {...target} i18n={i18n} onClose={() => setTarget(null)} />}
+      {target && (
+        <Suspense>
+          <BulkDialog {...target} i18n={i18n} onClose={() => setTarget(null)} />
+        </Suspense>
+      )}
     </PageColumn>
   );
 }

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { PermissionHeadline } from "../../chat/transcript/permission/card";
+import { PermissionHeadline } from "../../chat/transcript/permission/headline";
 import type { I18n } from "../../i18n/use-i18n";
 import type { NeedsYouApproval } from "../approvals-of-chats";
 import type { InboxGroup, InboxRow } from "./groups";

@@ -1,53 +1,35 @@
 import { withAllHiddenShown } from "@mivo/shared/values/hidden-characters";
 import { useContext, useEffect, useRef } from "react";
-import { isOwnFolderLabel } from "../../../coworkers/folder-label";
 import type { I18n } from "../../../i18n/use-i18n";
-import { AskPreviewBox, askText } from "../../wording/ask-text";
+import { AskPreviewBox } from "../../wording/ask-preview";
 import {
   deniedPermissionSummary,
   FolderConfirmationBody,
-  folderConfirmationTitle,
   joinLines,
   PermissionInsteadNote,
   PermissionLimitNote,
 } from "../../wording/permission-texts";
-import {
-  kindFactValues,
-  kindTextValues,
-  permissionApprovedKey,
-  permissionAskKey,
-  permissionUnansweredKey,
-} from "../../wording/step-keys";
+import { kindFactValues, permissionApprovedKey, permissionUnansweredKey } from "../../wording/step-keys";
 import type { PermissionRecord } from "../model/model";
 import { QuestionCard } from "../questions/card";
 import { TranscriptScrollContext } from "../scroll";
+import { askerOf, headlineOf } from "./headline";
 import { Asked, type Details, type InsteadAction, PermissionPrompt } from "./prompt";
 
 type Text = I18n["text"];
-
-/** Who asks, as the texts name them. */
-const askerOf = ({ helper }: Pick<PermissionRecord, "helper">, agent: string, text: Text) =>
-  helper ? text("chat.helper.asker", { agent }) : agent;
 
 type AskedThing = Pick<
   PermissionRecord,
   "kind" | "facts" | "ask" | "folderConfirmation" | "limitId" | "input"
 > & { readonly tool?: string };
 
-/** In which folder the coworker works, by what that is called. */
-function homeOf(place: string) {
-  if (place === "") return "chat";
-  return isOwnFolderLabel(place) ? "own" : "project";
-}
-
 /** Says what is asked for; `asker` is who asks. */
 function requestContent(item: AskedThing, asker: string, text: Text) {
-  const { kind, limitId } = item;
+  const headline = headlineOf(item, asker, text);
   // What the person says yes to is a stranger's words, and has to read as it is.
-  const { facts, ask, folderConfirmation, tool, input } = withAllHiddenShown({
+  const { facts, ask, tool, input } = withAllHiddenShown({
     facts: item.facts,
     ask: item.ask,
-    folderConfirmation: item.folderConfirmation,
     tool: item.tool ?? "",
     input: item.input,
   });
@@ -60,41 +42,19 @@ function requestContent(item: AskedThing, asker: string, text: Text) {
           hideLabel: text("chat.ask.hideDetails"),
         };
   const preview = ask.type !== "count" && ask.preview && <AskPreviewBox preview={ask.preview} text={text} />;
-  if (folderConfirmation)
+  if (item.folderConfirmation)
     return {
-      headline: folderConfirmationTitle(folderConfirmation, text),
-      note: <FolderConfirmationBody confirmation={folderConfirmation} text={text} />,
+      headline,
+      note: <FolderConfirmationBody confirmation={item.folderConfirmation} text={text} />,
       // More may happen than what befalls the folder.
       items: ask.type === "count" && facts.items.length > 1 ? facts.items : [],
       preview,
       details,
     };
-  const note = limitId !== undefined && <PermissionLimitNote asked={item} agent={asker} text={text} />;
-  if (ask.type === "count")
-    return {
-      headline: text(permissionAskKey(kind), kindTextValues(kind, asker, facts)),
-      note,
-      items: facts.items,
-      details,
-    };
-  return {
-    headline: askText(ask, asker, text, homeOf(facts.project)),
-    note,
-    preview,
-    details,
-  };
+  const note = item.limitId !== undefined && <PermissionLimitNote asked={item} agent={asker} text={text} />;
+  if (ask.type === "count") return { headline, note, items: facts.items, details };
+  return { headline, note, preview, details };
 }
-
-/** What is asked for, in a sentence. */
-export const PermissionHeadline = ({
-  permission,
-  agent,
-  text,
-}: {
-  readonly permission: PermissionRecord;
-  readonly agent: string;
-  readonly text: Text;
-}) => requestContent(permission, askerOf(permission, agent, text), text).headline;
 
 interface PermissionDetailsProps {
   readonly item: AskedThing & { readonly agent: string };
