@@ -14,7 +14,8 @@ const sharedLists = new WeakMap<EventLog, SessionEvent[]>();
 
 export const EMPTY_LOG: EventLog = logOf([]);
 
-function logOf(events: SessionEvent[]): EventLog {
+/** Shows the events that the list holds now. Others may be added behind them; nothing else about it may change. */
+export function logOf(events: SessionEvent[]): EventLog {
   const length = events.length;
   const place = (index: number) => (index < 0 ? Math.max(length + index, 0) : Math.min(index, length));
   const log: EventLog = {

@@ -9,6 +9,7 @@ import { announceRecordChange, setRecordsOwner, setRecordsTools } from "./record
 import { startRecordTables } from "./record-tables";
 import { removeRecord, saveRecord } from "./record-write";
 import { getProjects } from "./records";
+import { seededRandom } from "./sample-random";
 
 const owner: RecordOwner = { user_id: "u1", organization_id: "o1" };
 const project = (name: string, folder = "/garden"): Project => ({
@@ -18,15 +19,6 @@ const project = (name: string, folder = "/garden"): Project => ({
   folder,
   group_id: null,
 });
-
-/** Numbers from 0 to below 1, the same ones for each seed. */
-function seededRandom(seed: number): () => number {
-  let state = seed + 1;
-  return () => {
-    state = (state * 48271) % 2147483647;
-    return state / 2147483647;
-  };
-}
 
 /**
  * A Runtime whose every step waits for its turn: a request is handled at one time, its answer arrives at another,

@@ -119,6 +119,19 @@ export const WORK: readonly Scene[] = [
     },
   },
   {
+    usage: "<n> steps[, <n> per second]",
+    shows: "long work, a file read after the other",
+    pattern: /^(\d+) steps(?:, (\d+) per second)?$/i,
+    play: async (turn, [, count = "0", perSecond = "5"]) => {
+      for (let step = 1; step <= Number(count); step += 1) {
+        const path = resolve(turn.cwd, `page-${step}.md`);
+        await turn.use("read", path, async () => ({ content: [textContent(`Page ${step}`)] }), { path });
+        await turn.pause(1000 / Number(perSecond));
+      }
+      await turn.say(`I have read ${count} pages.`);
+    },
+  },
+  {
     usage: "files",
     shows: "what came with your message",
     pattern: /^files$/i,

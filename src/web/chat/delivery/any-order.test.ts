@@ -4,6 +4,7 @@ import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
 import { currentRuntime } from "../../stores/current-runtime";
 import { createMessage, type Message } from "../../stores/message";
 import { activeSessionOf, findChat } from "../../stores/records";
+import { seededRandom } from "../../stores/sample-random";
 import { getSessionEvents } from "../../stores/session-events";
 import { getSessionStatus } from "../../stores/sessions";
 import { focusChat } from "../../sync/session-follower";
@@ -29,15 +30,6 @@ afterAll(async () => {
   await stores.stop();
 });
 
-/** Numbers from 0 to 1 that are the same each time. */
-function createRandom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state / 2_147_483_647;
-  };
-}
-
 const received = () =>
   (findChat(chatId)?.value.session_ids ?? []).flatMap((id) =>
     Array.from(getSessionEvents(id)).flatMap((event) =>
@@ -45,9 +37,9 @@ const received = () =>
     ),
   );
 
-const SEED = 303;
+const SEED = 302;
 it("brings each message to the chat once, whatever the person does and the Runtime suffers meanwhile", async () => {
-  const random = createRandom(SEED);
+  const random = seededRandom(SEED);
   const controller = createSendController(chatId);
   const results = new Map<Message, SendResult | undefined>();
   const send = (message: Message) => {

@@ -60,13 +60,15 @@ it("tells of a desktop that cannot be controlled until the next message", () => 
 });
 
 it("tells the texts that only repeat how a turn ended", () => {
-  const repeats = errorEchoTest(log(user, error({ message: "Error: Out of credits…" })));
+  const repeats = errorEchoTest(log(user, error({ message: "Error: Out of credits…" })), false);
   expect(["Out of\ncredits", "Error: Out of credits.", "Out", ""].map(repeats)).toEqual([
     true,
     true,
     false,
     false,
   ]);
-  expect(errorEchoTest(log(user, limited("Limit"), done()))("Limit")).toBe(true);
-  expect(errorEchoTest(log(user, error({ message: "daemon restarted" })))("daemon restarted")).toBe(false);
+  expect(errorEchoTest(log(user, limited("Limit"), done()), false)("Limit")).toBe(true);
+  expect(errorEchoTest(log(user, error({ message: "daemon restarted" })), false)("daemon restarted")).toBe(
+    false,
+  );
 });

@@ -20,28 +20,41 @@ export function isLoginFailureText(text: string): boolean {
   return reply.length <= LOGIN_TEXT_MAX && !/[\r\n]/.test(reply) && ENGINE_AUTH_FAILURE_REPLY.test(reply);
 }
 
-export function detectLoginRequired(events: Iterable<SessionEvent>): LoginRequired | null {
+/** Looks for such a sign in one event after the other. */
+export function createLoginDetector() {
   let failure: LoginRequired | null = null;
   let notice: LoginRequired | null = null;
-  let reply = "";
+  /** All that was said; null once it cannot be just the notice any more. */
+  let reply: string | null = "";
   let repliedAt = 0;
-  let usedTools = false;
-  for (const { type, payload, at } of events) {
-    if (type === "login_required") notice = { raw: payload.message, at };
-    else if (type === "error") {
-      const { code, message } = payload;
-      if (isLoginRequiredCode(code) || ENGINE_AUTH_FAILURE_TEXT.test(message)) failure = { raw: message, at };
-    } else if (type === "text") {
-      reply += payload.text;
-      repliedAt = at;
-      notice = null;
-    } else if (type === "tool_call") {
-      usedTools = true;
-      notice = null;
-    }
-  }
-  if (failure) return failure;
-  return !usedTools && isLoginFailureText(reply) ? { raw: reply.trim(), at: repliedAt } : notice;
+  return {
+    read({ type, payload, at }: SessionEvent): void {
+      if (type === "login_required") notice = { raw: payload.message, at };
+      else if (type === "error") {
+        const { code, message } = payload;
+        if (isLoginRequiredCode(code) || ENGINE_AUTH_FAILURE_TEXT.test(message))
+          failure = { raw: message, at };
+      } else if (type === "text") {
+        if (reply !== null) reply += payload.text;
+        if (reply !== null && reply.trim().length > LOGIN_TEXT_MAX) reply = null;
+        repliedAt = at;
+        notice = null;
+      } else if (type === "tool_call") {
+        reply = null;
+        notice = null;
+      }
+    },
+    found(): LoginRequired | null {
+      if (failure) return failure;
+      return reply !== null && isLoginFailureText(reply) ? { raw: reply.trim(), at: repliedAt } : notice;
+    },
+  };
+}
+
+export function detectLoginRequired(events: Iterable<SessionEvent>): LoginRequired | null {
+  const detector = createLoginDetector();
+  for (const event of events) detector.read(event);
+  return detector.found();
 }
 
 /** The same for the last finished turn and what came after it. */

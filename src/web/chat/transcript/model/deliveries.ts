@@ -58,7 +58,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
   for (const [index, send] of pending.entries())
     if (send.state !== "cancelled") statuses.set(send.key, { ...send, id: -(index + 1) });
 
-  const opening = reading.turns[0]?.events[0];
+  const opening = reading.turns[0]?.events.at(0);
   /** Earlier versions left a first message out of the log that its AI app could not take. */
   const lacksFirst = first !== null && opening?.type === "error" && opening.payload.phase === "start";
 

@@ -5,6 +5,8 @@ import { z } from "zod";
 
 // Claude asks through a tool of its own. The Runtime may pass the same questions on as its own request.
 
+export const ASK_USER_QUESTION = "AskUserQuestion";
+
 const TextSchema = z.string().min(1);
 
 const EngineQuestionSchema = z.object({
@@ -39,7 +41,7 @@ export function askUserQuestionInput(
   tool: string,
   input: string,
 ): readonly EngineQuestion[] | null {
-  if (engine !== "claude" || tool !== "AskUserQuestion") return null;
+  if (engine !== "claude" || tool !== ASK_USER_QUESTION) return null;
   return AskUserQuestionSchema.safeParse(parseJson(input)).data?.questions ?? null;
 }
 

@@ -351,7 +351,7 @@ function reports(
 }
 
 const replies = (turn: Turn | undefined, fromName: string, toName: string): readonly MailLine[] =>
-  (turn?.events ?? []).flatMap((event) =>
+  (turn?.events.slice() ?? []).flatMap((event) =>
     event.type === "text" && !event.payload.parent_tool_use_id
       ? {
           id: `reply:${event.seq}`,

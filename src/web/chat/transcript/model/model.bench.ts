@@ -1,6 +1,7 @@
 import { bench, describe } from "vitest";
 import { EMPTY_LOG, type EventLog, mergeEvents } from "../../../stores/event-log";
 import {
+  answer,
   ask,
   call,
   done,
@@ -73,11 +74,11 @@ describe("a new live text", () => {
 });
 
 describe("one more call in a turn", () => {
-  for (const calls of [100, 1000, 4000]) {
+  for (const calls of [100, 1000, 10_000]) {
     const steps = Array.from({ length: calls }, (_, index): readonly Step[] => {
       const command = `{"command":"grep -rn total invoices/${index}"}`;
       return [
-        ...(index % 2 ? [ask(index, "Bash", command)] : []),
+        ...(index % 2 ? [ask(index, "Bash", command), answer(index, "allow")] : []),
         call(`${index}`, "Bash", command),
         result(`${index}`),
       ];

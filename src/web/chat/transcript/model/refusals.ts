@@ -26,17 +26,24 @@ export const limitRefusalCategory = (text: string): MivoStop | null => LIMIT_REF
 
 type RefusalEvent = EventOf<"tool_refused">;
 
-/** Notes on the refused call who stopped it, or gives the refusal of one of the chat's own limits. */
+interface Refused {
+  /** The call that was stopped; where no event had told of one, a new one. */
+  readonly call: ToolCall | undefined;
+  /** One of the chat's own limits did it. */
+  readonly refusal: LimitRefusal | null;
+}
+
+/** Notes on the refused call who stopped it. */
 export function applyToolRefusal(
   event: RefusalEvent,
-  calls: ToolCall[],
+  calls: readonly ToolCall[],
   {
     harness,
     project = "",
     cwd = "",
     limitKind,
   }: Pick<TranscriptInput, "harness" | "project" | "cwd" | "limitKind">,
-): LimitRefusal | null {
+): Refused {
   const { seq, at, payload } = event;
   const { tool, input, reason, cause, undecided, limit_id, limit_kind } = payload;
   const call = calls.findLast(
@@ -54,12 +61,12 @@ export function applyToolRefusal(
     const facts = describeAskedFacts(kind, { ask, tool, input }, project, cwd);
     // Nobody knows how many files a command would have touched.
     const count = ask.type === "runCommand" ? 0 : facts.count;
-    return { seq, limit: reason, kind, facts: { ...facts, count }, at };
+    return { call, refusal: { seq, limit: reason, kind, facts: { ...facts, count }, at } };
   }
   const stop = cause === undefined ? limitRefusalCategory(reason) : null;
   const stopped = { output: reason, failed: true };
-  if (stop && !call)
-    calls.push({
+  if (stop && !call) {
+    const unknown: ToolCall = {
       source: event,
       callId: `refusal-${seq}`,
       seq,
@@ -68,16 +75,19 @@ export function applyToolRefusal(
       at,
       helper: null,
       requestId: null,
+      permission: null,
       refused: false,
       stoppedByMivo: stop,
       ...stopped,
-    });
-  else if (stop && call) Object.assign(call, stopped, { stoppedByMivo: stop });
+    };
+    return { call: unknown, refusal: null };
+  }
+  if (stop && call) Object.assign(call, stopped, { stoppedByMivo: stop });
   else if (call)
     Object.assign(call, stopped, {
       stoppedByApp: true,
       ...(cause === "safety_check" && { safetyCheck: true }),
       ...(undecided && { safetyUndecided: true }),
     });
-  return null;
+  return { call, refusal: null };
 }

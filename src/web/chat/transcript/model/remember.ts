@@ -30,6 +30,16 @@ export const keepList = <Element>(
 export const keepEqual = <Value>(earlier: Value | undefined, next: Value): Value =>
   earlier !== undefined && structurallyEqual(earlier, next) ? earlier : next;
 
+/** The same for many values, each by its key. */
+export function createKeeper<Value>() {
+  const known = new Map<string, Value>();
+  return <Kept extends Value>(key: string, next: Kept): Kept => {
+    const kept = keepEqual(known.get(key) as Kept | undefined, next);
+    known.set(key, kept);
+    return kept;
+  };
+}
+
 /** The same for each field by itself: of what changed, the fields that did not stay the same objects. */
 export function keepFields<Value extends object>(earlier: Value | undefined, next: Value): Value {
   if (!earlier) return next;

@@ -3,7 +3,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
 import { getCoworkers } from "../../../stores/records";
 import { deliveryDetail, type InsteadText, type PermissionDecision } from "../../../stores/send-queue";
-import type { MivoStop, PermissionRecord, StepItem } from "./model";
+import type { MivoStop, PermissionRecord } from "./model";
 
 // What is known of a turn's tool calls and of the requests for permission while the turn is read.
 
@@ -19,7 +19,9 @@ export interface ToolCall {
   readonly helper: string | null;
   output: string | null;
   failed: boolean;
+  /** The request for permission that was about it, and how that stands. */
   requestId: string | null;
+  permission: PermissionRecord | null;
   /** One of the chat's limits refused it. */
   refused: boolean;
   /** The coworker's work ended before the call did. */
@@ -28,8 +30,6 @@ export interface ToolCall {
   stoppedByApp?: true;
   safetyCheck?: true;
   safetyUndecided?: true;
-  /** How it shows, with what was asked about it, once nothing more can become of it. */
-  shown?: { readonly asked: PermissionRecord | null; readonly item: StepItem };
 }
 
 export interface PermissionAsk {
@@ -77,14 +77,15 @@ export function addEarlyRequest(early: EarlyRequests, request: PermissionAsk): v
   else early.set(key, [request]);
 }
 
-/** Links a call to the first request that came before it and fits. */
-export function attachRequestToCall(early: EarlyRequests, call: ToolCall): void {
+/** Links a call to the first request that came before it and fits, and gives that request. */
+export function attachRequestToCall(early: EarlyRequests, call: ToolCall): PermissionAsk | null {
   const [first, second] = ["", call.input].map((input) => early.get(askedAbout(call.tool, input)) ?? []);
   const isSecond = (second?.[0]?.seq ?? Infinity) < (first?.[0]?.seq ?? Infinity);
   const request = (isSecond ? second : first)?.shift();
-  if (!request) return;
+  if (!request) return null;
   request.call = call;
   call.requestId = request.requestId;
+  return request;
 }
 
 const DENIED_OUTPUTS = ["The Runtime caller denied this action.", "denied"];
@@ -114,24 +115,6 @@ export function insteadText(
 /** Mivo has answered the request by itself, because the coworker's work was over. */
 export const isSettledRequest = (requestId: string): boolean =>
   getCoworkers().some(({ value }) => value.settled_requests?.includes(requestId));
-
-/**
- * Marks the request that the person must answer now: the first undecided one from the oldest that is open, with
- * the number of those that follow it.
- */
-export function markPendingRequest(
-  permissions: readonly PermissionRecord[],
-  isOpen: (permission: PermissionRecord) => boolean,
-): readonly PermissionRecord[] {
-  const start = permissions.findIndex(isOpen);
-  if (start === -1) return permissions;
-  const undecided = permissions.slice(start).filter(({ decision }) => decision === null);
-  return permissions.map((permission) =>
-    permission === undecided[0]
-      ? { ...permission, pending: true, waiting: undecided.length - 1 }
-      : permission,
-  );
-}
 
 const QUESTION_LIFETIME = 300_000;
 

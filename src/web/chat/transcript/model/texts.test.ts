@@ -1,6 +1,18 @@
 import { expect, it } from "vitest";
+import { EMPTY_LOG, mergeEvents } from "../../../stores/event-log";
 import { call, eventsOf, type Step, text, textId } from "../../../stores/sample-session";
-import { turnTexts } from "./texts";
+import { createTextReader } from "./texts";
+
+function turnTexts(
+  steps: readonly Step[],
+  live: { readonly messageId: string; readonly text: string } | null = null,
+  breaks: readonly number[] = [],
+) {
+  const reader = createTextReader(breaks);
+  const { log } = mergeEvents(EMPTY_LOG, eventsOf(steps));
+  for (const event of log) reader.read(event);
+  return [...reader.news(log, live).values()].flatMap((text) => text ?? []);
+}
 
 const live = (id: number, words = "now") => ({ messageId: textId(id), text: words });
 const limit: Step = ["rate_limited", { harness: "claude", resets_at: null, message: "Limit reached" }];
@@ -55,13 +67,13 @@ const cases: readonly [
 ];
 
 it.each(cases)("%s", (_name, steps, options, texts) => {
-  const found = turnTexts(eventsOf(steps), options.live ?? null, new Set(options.breaks));
+  const found = turnTexts(steps, options.live, options.breaks);
   expect(
     found.map(({ id, seq, text: words, streaming }) => [id, seq, words, ...(streaming ? [true] : [])]),
   ).toEqual(texts);
 });
 
 it("knows which event wrote which part", () => {
-  const [joined] = turnTexts(eventsOf([text("one"), text("two")]), null, new Set());
+  const [joined] = turnTexts([text("one"), text("two")]);
   expect(joined?.sources.map(({ start, end }) => joined.text.slice(start, end))).toEqual(["one", "two"]);
 });

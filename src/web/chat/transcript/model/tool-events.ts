@@ -1,4 +1,5 @@
-import { fullToolInput, type SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { LIST_CONNECTED_BROWSERS_TOOL, SWITCH_BROWSER_TOOL } from "@mivo/shared/runtime/protocol/enums";
+import { type EventOf, fullToolInput, type SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { isHelperTool } from "@mivo/shared/tools/classify";
 import { isPersonCancel, settlesMessage } from "../../../stores/turn-ends";
 import type { LimitRefusal, TranscriptInput } from "./model";
@@ -12,139 +13,151 @@ import {
   type ToolCall,
 } from "./requests";
 
-/** What a turn's events tell of tools. */
-export interface ToolEvents {
-  readonly calls: readonly ToolCall[];
-  readonly requests: readonly PermissionAsk[];
-  readonly refusals: readonly { readonly source: SessionEvent; readonly refusal: LimitRefusal }[];
-  readonly skill: string | null;
-  /** The helper, by its call, to whose work a call or a request belongs, by their ids. */
-  readonly helpers: ReadonlyMap<string, string>;
-}
+const BROWSER_LIST_TOOLS: readonly string[] = [LIST_CONNECTED_BROWSERS_TOOL, SWITCH_BROWSER_TOOL];
 
-/** Reads the events of one turn again and again; where it grew, only the new ones. */
-export function createToolReader(input: TranscriptInput): (events: readonly SessionEvent[]) => ToolEvents {
-  let state = createReadingState(input);
-  let count = 0;
-  let last: SessionEvent | undefined;
-  return (events) => {
-    if (count > events.length || events[count - 1] !== last) {
-      state = createReadingState(input);
-      count = 0;
-    }
-    for (; count < events.length; count += 1) state.read(events[count] as SessionEvent);
-    last = events[count - 1];
-    return state.known();
-  };
-}
+export type Browsers = NonNullable<EventOf<"tool_result">["payload"]["chrome_browsers"]>;
+const NO_BROWSERS: Browsers = [];
 
-function createReadingState(input: TranscriptInput) {
+export type ToolReader = ReturnType<typeof createToolReader>;
+
+/** Reads what a turn's events tell of tools, one after the other. */
+export function createToolReader(input: TranscriptInput) {
   const { harness } = input;
   const calls: ToolCall[] = [];
   const callsById = new Map<string, ToolCall>();
-  const requests: PermissionAsk[] = [];
-  const refusals: { readonly source: SessionEvent; readonly refusal: LimitRefusal }[] = [];
+  const requests = new Map<string, PermissionAsk>();
+  const refusals: LimitRefusal[] = [];
+  /** Calls of which something is new. Whoever shows them takes them out. */
+  const changed = new Set<ToolCall>();
+  /** Requests that may still become another thing. Whoever knows better takes them out. */
+  const unsettled = new Set<PermissionAsk>();
   const early: EarlyRequests = new Map();
   /** Calls without a result, and the ids of those that are helpers. */
   const open = new Set<ToolCall>();
   const openHelpers = new Set<string>();
-  const helpers = new Map<string, string>();
   let skill: string | null = null;
   /** Calls that failed and after which nothing else has happened yet. */
   let justFailed: ToolCall[] = [];
+  /** The browsers that the coworker was told of last, and at each question. */
+  let listing: { readonly callId: string; readonly browsers: Browsers } | null = null;
+  const browsersAt = new Map<SessionEvent, Browsers>();
+
   const isHelperCall = ({ tool }: Pick<ToolCall, "tool">) => isHelperTool(harness, tool);
   const soleOpenHelperCall = () => (openHelpers.size === 1 ? ([...openHelpers][0] ?? null) : null);
 
-  function read(event: SessionEvent): void {
-    if (settlesMessage(event) || event.type === "login_required") {
-      const wasStopped = event.type === "interrupted";
-      for (const call of open) call.endedAs = wasStopped ? "stopped" : "failed";
-      if (isPersonCancel(event)) for (const call of justFailed) call.endedAs = "stopped";
-    }
-    if (event.type !== "tool_result") justFailed = [];
-    switch (event.type) {
-      case "tool_call": {
-        const { payload, seq, at } = event;
-        const isHelper = isHelperCall(payload);
-        const call: ToolCall = {
-          source: event,
-          callId: payload.call_id,
-          seq,
-          tool: payload.tool,
-          input: fullToolInput(payload),
-          at,
-          helper: isHelper ? null : soleOpenHelperCall(),
-          output: null,
-          failed: false,
-          requestId: null,
-          refused: false,
-        };
-        skill ??= skillName(harness, call.tool, call.input);
-        if (isHelper) openHelpers.add(call.callId);
-        if (call.helper !== null) helpers.set(call.callId, call.helper);
-        calls.push(call);
-        open.add(call);
-        callsById.set(call.callId, call);
-        attachRequestToCall(early, call);
-        break;
-      }
-      case "tool_result": {
-        const { call_id, output, is_error } = event.payload;
-        openHelpers.delete(call_id);
-        const call = callsById.get(call_id);
-        if (call && !call.stoppedByMivo) {
-          // A late result is one all the same, unless the person had enough of it.
-          if (call.endedAs === "failed") delete call.endedAs;
-          delete call.shown;
-          Object.assign(call, { output, failed: is_error });
-          if (is_error) justFailed.push(call);
-        }
-        if (call) open.delete(call);
-        break;
-      }
-      case "permission_request": {
-        const { payload, seq, at } = event;
-        const tool = payload.tool;
-        const input = fullToolInput(payload);
-        const forHelper = openHelpers.size > 0 && !isHelperCall(payload);
-        const free = [...open].filter(({ requestId }) => requestId === null);
-        const call = matchRequestToCall(free, tool, input, { anyCall: !forHelper, skip: isHelperCall });
-        const request: PermissionAsk = {
-          source: event,
-          requestId: payload.request_id,
-          seq,
-          tool,
-          input,
-          actionKind: payload.kind,
-          description: payload.description ?? null,
-          at,
-          forHelper,
-          helper: forHelper ? soleOpenHelperCall() : null,
-          folderConfirmation: payload.folder_confirmation,
-          limitId: payload.origin === "limit" ? payload.limit_id : undefined,
-          call,
-        };
-        if (call) call.requestId = request.requestId;
-        else addEarlyRequest(early, request);
-        if (request.helper !== null) helpers.set(request.requestId, request.helper);
-        requests.push(request);
-        break;
-      }
-      case "tool_refused": {
-        const refusal = applyToolRefusal(event, calls, input);
-        if (refusal) refusals.push({ source: event, refusal });
-        for (const call of open) if (call.refused || call.output !== null) open.delete(call);
-        // A helper that was refused never starts, and has no result.
-        for (const id of openHelpers) {
-          const helper = callsById.get(id);
-          if (helper?.refused || helper?.output !== null) openHelpers.delete(id);
-        }
-        break;
-      }
-    }
+  function endCall(call: ToolCall, endedAs: NonNullable<ToolCall["endedAs"]>) {
+    call.endedAs = endedAs;
+    changed.add(call);
   }
 
-  return { read, known: (): ToolEvents => ({ calls, requests, refusals, skill, helpers }) };
+  function addCall(event: EventOf<"tool_call">) {
+    const { payload, seq, at } = event;
+    const isHelper = isHelperCall(payload);
+    const call: ToolCall = {
+      source: event,
+      callId: payload.call_id,
+      seq,
+      tool: payload.tool,
+      input: fullToolInput(payload),
+      at,
+      helper: isHelper ? null : soleOpenHelperCall(),
+      output: null,
+      failed: false,
+      requestId: null,
+      permission: null,
+      refused: false,
+    };
+    skill ??= skillName(harness, call.tool, call.input);
+    if (isHelper) openHelpers.add(call.callId);
+    calls.push(call);
+    open.add(call);
+    changed.add(call);
+    callsById.set(call.callId, call);
+    const request = attachRequestToCall(early, call);
+    if (request) unsettled.add(request);
+    if (BROWSER_LIST_TOOLS.includes(call.tool)) listing = { callId: call.callId, browsers: NO_BROWSERS };
+  }
+
+  function addResult({ payload }: EventOf<"tool_result">) {
+    const { call_id, output, is_error, chrome_browsers = NO_BROWSERS } = payload;
+    openHelpers.delete(call_id);
+    if (call_id === listing?.callId) listing = { callId: call_id, browsers: chrome_browsers };
+    const call = callsById.get(call_id);
+    if (!call) return;
+    open.delete(call);
+    if (call.stoppedByMivo) return;
+    // A late result is one all the same, unless the person had enough of it.
+    if (call.endedAs === "failed") delete call.endedAs;
+    Object.assign(call, { output, failed: is_error });
+    if (is_error) justFailed.push(call);
+    changed.add(call);
+  }
+
+  function addRequest(event: EventOf<"permission_request">) {
+    const { payload, seq, at } = event;
+    const tool = payload.tool;
+    const input = fullToolInput(payload);
+    const forHelper = openHelpers.size > 0 && !isHelperCall(payload);
+    const free = [...open].filter(({ requestId }) => requestId === null);
+    const call = matchRequestToCall(free, tool, input, { anyCall: !forHelper, skip: isHelperCall });
+    const request: PermissionAsk = {
+      source: event,
+      requestId: payload.request_id,
+      seq,
+      tool,
+      input,
+      actionKind: payload.kind,
+      description: payload.description ?? null,
+      at,
+      forHelper,
+      helper: forHelper ? soleOpenHelperCall() : null,
+      folderConfirmation: payload.folder_confirmation,
+      limitId: payload.origin === "limit" ? payload.limit_id : undefined,
+      call,
+    };
+    if (call) call.requestId = request.requestId;
+    else addEarlyRequest(early, request);
+    requests.set(request.requestId, request);
+    unsettled.add(request);
+  }
+
+  function addRefusal(event: EventOf<"tool_refused">) {
+    const { call: refused, refusal } = applyToolRefusal(event, calls, input);
+    if (refusal) refusals.push(refusal);
+    if (!refused) return;
+    if (refused.source === event) calls.push(refused);
+    changed.add(refused);
+    open.delete(refused);
+    // A helper that was refused never starts, and has no result.
+    if (callsById.get(refused.callId) === refused) openHelpers.delete(refused.callId);
+  }
+
+  function read(event: SessionEvent): void {
+    if (settlesMessage(event) || event.type === "login_required") {
+      for (const call of open) endCall(call, event.type === "interrupted" ? "stopped" : "failed");
+      if (isPersonCancel(event)) for (const call of justFailed) endCall(call, "stopped");
+    }
+    if (event.type !== "tool_result") justFailed = [];
+    if (event.type === "tool_call") addCall(event);
+    else if (event.type === "tool_result") addResult(event);
+    else if (event.type === "permission_request") addRequest(event);
+    else if (event.type === "tool_refused") addRefusal(event);
+    else if (event.type === "question") browsersAt.set(event, listing?.browsers ?? NO_BROWSERS);
+  }
+
+  return {
+    read,
+    calls,
+    changed,
+    open,
+    requests,
+    unsettled,
+    refusals,
+    skill: () => skill,
+    /** Those that the coworker knew of when it asked; a question may be known before its event is. */
+    browsersAt: (question: SessionEvent): Browsers =>
+      browsersAt.get(question) ?? listing?.browsers ?? NO_BROWSERS,
+  };
 }
 
 /** The skill that a call of Claude's names, without the plugin that it came with. */

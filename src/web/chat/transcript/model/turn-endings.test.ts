@@ -10,7 +10,7 @@ import {
   stopped,
   text,
 } from "../../../stores/sample-session";
-import { turnEndings } from "./turn-endings";
+import { createEndingReader } from "./turn-endings";
 
 const limit: Step = ["rate_limited", { harness: "claude", message: "No more today", resets_at: null }];
 const error: Step = ["error", { message: "Odd" }];
@@ -31,6 +31,7 @@ it.each<[name: string, steps: readonly Step[], endings: readonly string[]]>([
   ["work that went on", [said("Go", 1), error, text("There it is"), done], []],
   ["a stop by the person", [said("Go", 1), text("On it"), stopped], []],
 ])("tells of %s", (_, steps, endings) => {
-  const told = turnEndings(eventsOf(steps));
-  expect(told.map(({ cause, begun }) => (begun ? `${cause} begun` : cause))).toEqual(endings);
+  const reader = createEndingReader();
+  for (const event of eventsOf(steps)) reader.read(event);
+  expect(reader.endings().map(({ cause, begun }) => (begun ? `${cause} begun` : cause))).toEqual(endings);
 });

@@ -4,34 +4,48 @@ import { isRestartError } from "../../../stores/session-status";
 import type { EndingItem } from "./model";
 import { messageEchoMatcher } from "./turn-errors";
 
-type Ending = Pick<EndingItem, "seq" | "cause" | "begun"> & { readonly source: SessionEvent };
+type Ending = Pick<EndingItem, "seq" | "cause" | "begun">;
 
-/** Where a message of the person got no answer, or not all of one. Work that goes on after an error is not over. */
-export function turnEndings(events: readonly SessionEvent[]): readonly Ending[] {
-  const endings: Ending[] = [];
+/** Reads where a message of the person got no answer, or not all of one. Work that goes on after an error is not over. */
+export function createEndingReader() {
+  const earlier: Ending[] = [];
   let last: Ending | null = null;
-  let work: SessionEvent[] = [];
+  /** What the coworker said to the message; null once it has done more than speak. */
+  let said: string[] | null = [];
   /** What the person wanted done in place of what they refused; that refusal is told already. */
   let instead: string | null = null;
   /** Nobody wrote anything that could miss its answer. */
   let isMivos = false;
-  for (const event of events) {
+
+  /** Some AI apps write why they cannot go on as if it were their answer. */
+  function hasBegun({ payload }: SessionEvent): boolean {
+    if (said === null) return true;
+    const repeatsReason = "message" in payload ? messageEchoMatcher(payload.message ?? "") : () => false;
+    return said.some((text) => !repeatsReason(text));
+  }
+
+  function read(event: SessionEvent): void {
     if (event.type === "permission_resolved") instead = event.payload.instead;
     if (event.type === "user_message") {
-      if (last && !(last.cause === "steered" && event.payload.text === instead)) endings.push(last);
+      if (last && !(last.cause === "steered" && event.payload.text === instead)) earlier.push(last);
       last = null;
-      work = [];
+      said = [];
       isMivos = isInstruction(event.payload);
     } else if (event.type === "text" || event.type === "tool_call") {
       last = null;
-      work.push(event);
+      if (event.type === "text") said?.push(event.payload.text);
+      else said = null;
     }
     const cause = causeOf(event);
-    const begun = cause !== null && hasBegun(work, event);
-    if (cause && (begun || !isMivos)) last = { source: event, seq: event.seq, cause, begun };
+    const begun = cause !== null && hasBegun(event);
+    if (cause && (begun || !isMivos)) last = { seq: event.seq, cause, begun };
   }
-  // An interruption says nothing until the message is there that caused it.
-  return last && last.cause !== "steered" ? [...endings, last] : endings;
+
+  return {
+    read,
+    // An interruption says nothing until the message is there that caused it.
+    endings: (): readonly Ending[] => (last && last.cause !== "steered" ? [...earlier, last] : earlier),
+  };
 }
 
 function causeOf(event: SessionEvent): EndingItem["cause"] | null {
@@ -47,10 +61,4 @@ function causeOf(event: SessionEvent): EndingItem["cause"] | null {
     default:
       return null;
   }
-}
-
-/** Some AI apps write why they cannot go on as if it were their answer. */
-function hasBegun(work: readonly SessionEvent[], { payload }: SessionEvent): boolean {
-  const repeatsReason = "message" in payload ? messageEchoMatcher(payload.message ?? "") : () => false;
-  return work.some((event) => event.type !== "text" || !repeatsReason(event.payload.text));
 }

@@ -43,12 +43,15 @@ export function lastTurnError(turn: TurnEvents): ErrorEvent | null {
   return last?.type === "error" && !isRestartError(last) ? last : null;
 }
 
-/** Tells which texts of a turn only repeat the error or the usage limit that ended it. */
-export function errorEchoTest(turn: TurnEvents): (text: string) => boolean {
+/** Tells which texts of a turn only repeat the error or the usage limit that ended it. `isSignedOut`: that is told elsewhere. */
+export function errorEchoTest(
+  turn: Pick<EventLog, "findLast">,
+  isSignedOut: boolean,
+): (text: string) => boolean {
   const limit = turn.findLast((event) => !isFollowUp(event));
   const last = limit?.type === "rate_limited" ? limit : turn.findLast((event) => !isSideEvent(event));
   const isReason = last?.type === "rate_limited" || (last?.type === "error" && !isRestartError(last));
-  if (!isReason || detectLoginRequired(turn) !== null) return () => false;
+  if (!isReason || isSignedOut) return () => false;
   return messageEchoMatcher(last.payload.message);
 }
 

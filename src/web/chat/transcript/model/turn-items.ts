@@ -1,151 +1,259 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import type { QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
 import { isQuietTool, toolActivity, toolKind } from "@mivo/shared/tools/classify";
 import { aiAppName } from "../../../engines/apps/names";
+import { continuesLog, EMPTY_LOG } from "../../../stores/event-log";
 import { describeToolAsk } from "../../tools/ask";
 import { describeToolFacts } from "../../tools/facts";
-import { askUserQuestionInput, sameAskUserQuestion } from "./engine-questions";
+import { ASK_USER_QUESTION, askUserQuestionInput, sameAskUserQuestion } from "./engine-questions";
 import { internalFileRole } from "./file-roles";
-import { groupHelperSteps } from "./helper-groups";
-import type { PermissionRecord, StepItem, StepRecord, StreamedText, TranscriptItem } from "./model";
+import { helperGroup } from "./helper-groups";
+import type {
+  InputItem,
+  LimitRefusal,
+  PermissionRecord,
+  StepItem,
+  StepRecord,
+  StreamedText,
+  TranscriptItem,
+  TranscriptTurn,
+} from "./model";
+import { createOrderedList, type OrderedList } from "./ordered-list";
+import { sameElements } from "./remember";
 import type { ToolCall } from "./requests";
-import { turnTexts } from "./texts";
-import { createToolReader, skillName, type ToolEvents } from "./tool-events";
+import { createTextReader, type TurnText } from "./texts";
+import { createToolReader, skillName } from "./tool-events";
 import type { TurnContext } from "./turn-context";
-import { turnEndings } from "./turn-endings";
-import { turnPermissions } from "./turn-permissions";
+import { createEndingReader } from "./turn-endings";
+import { type StandingPermission, standingPermissions } from "./turn-permissions";
 import type { Turn } from "./turns";
 
-export interface ParsedTurn {
-  readonly text: string;
-  readonly skill: string | null;
-  readonly permissions: readonly PermissionRecord[];
-  readonly items: readonly TranscriptItem[];
+/** What is read of a turn only when somebody looks at it. */
+export type TurnContent = Pick<TranscriptTurn, "skill" | "permissions" | "items">;
+
+/** What a turn's items are made of. */
+export interface TurnSource {
+  readonly turn: Turn;
+  /** Behind these events something else stands than the coworker's text. */
+  readonly breaks: readonly number[];
+  /** What the coworker is writing. */
+  readonly live: StreamedText | null;
+  /** The messages that came while it was at work. */
+  readonly inputs: readonly InputItem[];
+  /** It wrote to somebody else than the person. */
+  readonly hidesTexts: boolean;
+  /** What went wrong before this event says nothing of the answer. */
+  readonly askedAt: number;
 }
 
-export function buildTurnItems(turn: Turn, context: TurnContext, live: StreamedText | null): ParsedTurn {
-  const { events, notes } = turn;
-  const { memory } = context;
-  const { calls, requests, refusals, skill, helpers } = toolEventsOf(events, context);
-  const permissions = turnPermissions(requests, turn, context);
+export type TurnReader = ReturnType<typeof createTurnReader>;
 
-  const permissionOfCall = new Map<string, PermissionRecord>();
-  for (const { permission } of permissions)
-    if (permission.callId) permissionOfCall.set(permission.callId, permission);
-  const questions = notes.filter((event) => event.type === "question");
-  const attached = new Set<PermissionRecord>();
-  const items: TranscriptItem[] = [];
-  for (const call of calls) {
-    const asked = permissionOfCall.get(call.callId) ?? null;
-    const permission = asked?.helper && asked.pending ? null : asked;
-    if (permission) attached.add(permission);
-    const known = call.shown?.asked === asked ? call.shown.item : undefined;
-    const item = known ?? stepItem(call, asked, permission, context, turn.completed);
-    // The Runtime's own request stands for the tool call that led to it.
-    const isTold = !permission && item?.step.questions && questions.some(isSameAs(item.step.questions));
-    if (item && !isTold) items.push(item);
-    // A result that is no failure is the last word on a call.
-    if (item && !known && call.output !== null && !call.failed && !call.endedAs) call.shown = { asked, item };
-  }
-  for (const { seq, permission } of permissions) {
-    if (attached.has(permission)) continue;
-    const isLast = permission.helper && permission.pending;
-    items.push(
-      memory.items(permission, [seq], () => ({
-        type: "permission",
-        key: `permission-${seq}`,
-        seq: isLast ? Number.MAX_SAFE_INTEGER : seq,
-        permission,
-      })),
-    );
-  }
-  for (const { source, refusal } of refusals) {
-    const { seq } = refusal;
-    items.push(memory.items(source, [], () => ({ type: "refusal", key: `refusal-${seq}`, seq, refusal })));
-  }
-  const texts = turnTexts(events, live, context.breaks, memory.texts);
-  for (const text of texts)
-    if (text.text.trim() !== "" || text.live)
-      items.push(
-        memory.items(text, [], () => {
-          const { id, ...rest } = text;
-          return { type: "text", key: `text-${id}`, ...rest };
-        }),
-      );
-  for (const { source, ...ending } of turnEndings(events)) {
-    const engine = aiAppName(context.input.harness);
-    items.push(
-      memory.items(source, [ending.begun, engine], () => ({
-        type: "ending",
-        key: `ending-${ending.seq}`,
-        ...ending,
-        engine,
-      })),
-    );
-  }
-  items.sort((a, b) => a.seq - b.seq);
-
-  const helperOf = (item: TranscriptItem) => {
-    if (item.type === "step") return helpers.get(item.step.callId) ?? null;
-    return item.type === "permission" ? (helpers.get(item.permission.requestId) ?? null) : null;
+/**
+ * Reads a turn again and again. Each event is read once, and changes the items that it is about: the next one costs the
+ * same after ten events and after ten thousand.
+ */
+export function createTurnReader() {
+  let read = EMPTY_LOG;
+  let last: TurnSource | undefined;
+  let state: ReturnType<typeof createTurnState> | undefined;
+  return (source: TurnSource, context: TurnContext): TurnContent => {
+    const { events, completed } = source.turn;
+    const goesOn =
+      last !== undefined &&
+      continuesLog(events, read) &&
+      (completed || !last.turn.completed) &&
+      last.hidesTexts === source.hidesTexts &&
+      sameElements(last.breaks, source.breaks);
+    if (!goesOn || !state) state = createTurnState(source, context);
+    const content = state.read(events.slice(goesOn ? read.length : 0), source, context);
+    read = events;
+    last = source;
+    return content;
   };
+}
+
+/** Behind all events: what none of them tells of yet comes last. */
+const LAST_PLACE = 2 ** 50;
+
+/** A helper that the coworker started. */
+interface Helper {
+  /** The call that did. */
+  step: StepItem;
+  readonly work: OrderedList<TranscriptItem>;
+  /** What it waits for. */
+  ask: PermissionRecord | null;
+}
+
+function createTurnState({ breaks, hidesTexts }: TurnSource, { input, keyPrefix, memory }: TurnContext) {
+  const engine = aiAppName(input.harness);
+  const tools = createToolReader(input);
+  const texts = createTextReader(breaks);
+  const endings = createEndingReader();
+
+  const items = createOrderedList<TranscriptItem>();
+  const permissions = createOrderedList<PermissionRecord>();
+  /** By the calls that started them. */
+  const helpers = new Map<string, Helper>();
+  const changedHelpers = new Set<Helper>();
+  let asking: Helper | undefined;
+  let refusals = 0;
+  let questions = 0;
+  /** What is looked at each time, because there is little of it. */
+  let passing: ReadonlyMap<number, TranscriptItem> = new Map();
+
+  const kept = <Item extends TranscriptItem>(item: Item): Item =>
+    memory.items(item.key, { ...item, key: `${keyPrefix}${item.key}` });
+
+  /** What a helper did shows in that helper's item. */
+  function place(seq: number, item: TranscriptItem | null, by: string | null) {
+    const helper = by === null ? undefined : helpers.get(by);
+    (helper?.work ?? items).set(seq, item);
+    if (helper) changedHelpers.add(helper);
+  }
+
+  function showCall(call: ToolCall, turn: Turn, context: TurnContext) {
+    const { seq, callId } = call;
+    const item = stepItem(call, turn, context);
+    const step = item && kept(item);
+    const helper = helpers.get(callId);
+    if (step?.step.title?.type === "helper") {
+      const started = helper ?? { step, work: createOrderedList<TranscriptItem>(), ask: null };
+      started.step = step;
+      helpers.set(callId, started);
+      changedHelpers.add(started);
+      return;
+    }
+    if (helper?.step.seq === seq) {
+      // A limit refused it after all: what followed is the coworker's own work.
+      for (const each of helper.work.all()) items.set(each.seq, each);
+      helpers.delete(callId);
+      changedHelpers.delete(helper);
+    }
+    place(seq, step, call.helper);
+  }
+
+  function showText(seq: number, text: TurnText | null) {
+    const isSeen = text !== null && !hidesTexts && (text.text.trim() !== "" || text.live !== undefined);
+    if (!isSeen) return items.set(seq, null);
+    const { id, ...rest } = text;
+    items.set(seq, kept({ type: "text", key: `text-${id}`, ...rest }));
+  }
+
+  /** Gives the item of a helper's request that the person must answer now, where no helper's item shows it. */
+  function showTools(turn: Turn, context: TurnContext): TranscriptItem | null {
+    const standing = standingPermissions(tools, turn, context);
+    for (const { seq, permission, request } of standing) {
+      permissions.set(seq, permission);
+      if (!request?.call || request.call.permission === permission) continue;
+      request.call.permission = permission;
+      tools.changed.add(request.call);
+    }
+    if (turn.completed) for (const call of tools.open) tools.changed.add(call);
+    const asked = turn.notes.filter(({ type }) => type === "question").length;
+    if (asked !== questions)
+      for (const call of tools.calls) if (call.tool === ASK_USER_QUESTION) tools.changed.add(call);
+    questions = asked;
+    for (const call of tools.changed) showCall(call, turn, context);
+    tools.changed.clear();
+
+    const item = ({ seq, permission }: StandingPermission, shownAt = seq) =>
+      kept({ type: "permission", key: `permission-${seq}`, seq: shownAt, permission });
+    const waiting = standing.find(({ permission }) => permission.pending && permission.helper);
+    for (const each of standing) {
+      const { seq, request } = each;
+      place(seq, request?.call || each === waiting ? null : item(each), request?.helper ?? null);
+    }
+    const before = asking;
+    asking = helpers.get(waiting?.request?.helper ?? "");
+    for (const helper of [before, asking])
+      if (helper) {
+        helper.ask = helper === asking && waiting ? waiting.permission : null;
+        changedHelpers.add(helper);
+      }
+    return waiting && !asking ? item(waiting, Number.MAX_SAFE_INTEGER) : null;
+  }
+
+  function showHelpers() {
+    for (const { step, work, ask } of changedHelpers) {
+      const { seq } = step;
+      const helper = helperGroup(step, work.all(), ask);
+      items.set(seq, kept({ type: "helper", key: `helper-step-${seq}`, seq, helper }));
+    }
+    changedHelpers.clear();
+  }
+
+  function showPassing(shown: readonly TranscriptItem[]) {
+    const next = new Map(shown.map((item, index) => [Math.min(item.seq, LAST_PLACE + index), item]));
+    for (const seq of passing.keys()) if (!next.has(seq)) items.set(seq, null);
+    for (const [seq, item] of next) items.set(seq, item);
+    passing = next;
+  }
+
   return {
-    text: texts.map(({ text }) => text).join("\n\n"),
-    skill,
-    permissions: permissions.map(({ permission }) => permission),
-    items: groupHelperSteps(items, helperOf, memory.helpers),
+    read(events: Iterable<SessionEvent>, source: TurnSource, context: TurnContext): TurnContent {
+      const { turn, live, inputs, askedAt } = source;
+      for (const event of events) {
+        tools.read(event);
+        texts.read(event);
+        endings.read(event);
+      }
+      const waiting = showTools(turn, context);
+      showHelpers();
+      for (; refusals < tools.refusals.length; refusals += 1) {
+        const refusal = tools.refusals[refusals] as LimitRefusal;
+        const { seq } = refusal;
+        items.set(seq, kept({ type: "refusal", key: `refusal-${seq}`, seq, refusal }));
+      }
+      for (const [seq, text] of texts.news(turn.events, live)) showText(seq, text);
+      showPassing([
+        ...(waiting ? [waiting] : []),
+        ...endings
+          .endings()
+          .filter(({ begun, seq }) => begun || seq >= askedAt)
+          .map((ending) => kept({ type: "ending", key: `ending-${ending.seq}`, ...ending, engine })),
+        ...inputs.map(kept),
+      ]);
+      return { skill: tools.skill(), permissions: permissions.all(), items: items.all() };
+    },
   };
 }
-
-function toolEventsOf(events: readonly SessionEvent[], { input, memory }: TurnContext): ToolEvents {
-  const [first] = events;
-  const read = first ? memory.readers(first, [], () => createToolReader(input)) : createToolReader(input);
-  return read(events);
-}
-
-const isSameAs =
-  (questions: NonNullable<StepRecord["questions"]>) =>
-  ({ payload }: { readonly payload: QuestionPayload }) =>
-    sameAskUserQuestion(questions, payload);
 
 // Steps
 
 /** Null where the call says nothing to the person. */
-function stepItem(
-  call: ToolCall,
-  asked: PermissionRecord | null,
-  permission: PermissionRecord | null,
-  context: TurnContext,
-  isOver: boolean,
-): StepItem | null {
+function stepItem(call: ToolCall, { notes, completed }: Turn, context: TurnContext): StepItem | null {
   const { harness } = context.input;
-  const { source, seq, output, failed, stoppedByMivo, stoppedByApp, safetyCheck, safetyUndecided } = call;
+  const {
+    source,
+    seq,
+    output,
+    failed,
+    permission: asked,
+    stoppedByMivo,
+    safetyCheck,
+    safetyUndecided,
+  } = call;
   const isQuiet = call.requestId === null && stoppedByMivo === undefined && isQuietTool(harness, call.tool);
   if (call.refused || isQuiet) return null;
-  const endedAs = call.endedAs ?? (isOver && output === null ? "failed" : undefined);
-  const parts = [output, failed, endedAs, stoppedByMivo, stoppedByApp, safetyCheck, safetyUndecided];
-  const step = context.memory.steps(
-    source,
-    parts,
-    (): StepRecord => ({
-      ...context.memory.calls(source, [], () => describeCall(call, context)),
-      result: output,
-      failed,
-      ...(endedAs && { endedAs }),
-      ...(stoppedByMivo && { stoppedByMivo }),
-      ...(stoppedByApp && { stoppedByApp: aiAppName(harness) }),
-      ...(safetyCheck && { safetyCheck }),
-      ...(safetyUndecided && { safetyUndecided }),
-    }),
-  );
-  const kind = asked?.kind ?? step.kind;
-  return context.memory.items(source, [step, permission, kind], () => ({
-    type: "step",
-    key: `step-${seq}`,
-    seq,
-    step: kind === step.kind ? step : { ...step, kind },
-    permission,
-  }));
+  const endedAs = call.endedAs ?? (completed && output === null ? "failed" : undefined);
+  const described = context.memory.calls(source, [stoppedByMivo], () => describeCall(call, context));
+  const permission = asked?.helper && asked.pending ? null : asked;
+  const { questions } = described;
+  // The Runtime's own request stands for the tool call that led to it.
+  const isTold = (event: SessionEvent) =>
+    event.type === "question" && questions !== null && sameAskUserQuestion(questions, event.payload);
+  if (!permission && questions && notes.some(isTold)) return null;
+  const step: StepRecord = {
+    ...described,
+    ...(asked && { kind: asked.kind }),
+    result: output,
+    failed,
+    ...(endedAs && { endedAs }),
+    ...(stoppedByMivo && { stoppedByMivo }),
+    ...(call.stoppedByApp && { stoppedByApp: aiAppName(harness) }),
+    ...(safetyCheck && { safetyCheck }),
+    ...(safetyUndecided && { safetyUndecided }),
+  };
+  return { type: "step", key: `step-${seq}`, seq, step, permission };
 }
 
 type CallDescription = Omit<StepRecord, "result" | "failed">;

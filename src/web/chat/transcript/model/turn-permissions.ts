@@ -1,5 +1,4 @@
-import { LIST_CONNECTED_BROWSERS_TOOL, SWITCH_BROWSER_TOOL } from "@mivo/shared/runtime/protocol/enums";
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { insteadMessageKey } from "@mivo/shared/runtime/protocol/ids";
 import type { QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
 import { stopsWriting } from "../../../stores/turn-ends";
@@ -7,135 +6,135 @@ import { describeToolAsk } from "../../tools/ask";
 import { describeToolFacts } from "../../tools/facts";
 import { describeRequest } from "./describe-request";
 import type { BrowserChoices, PermissionRecord, TranscriptInput } from "./model";
-import {
-  insteadText,
-  isSettledRequest,
-  markPendingRequest,
-  type PermissionAsk,
-  recordedDecision,
-} from "./requests";
+import { insteadText, isSettledRequest, type PermissionAsk, recordedDecision } from "./requests";
+import type { Browsers, ToolReader } from "./tool-events";
 import type { TurnContext } from "./turn-context";
-import type { RequestResolution, Turn } from "./turns";
+import { isAllowed, type RequestResolution, type Turn } from "./turns";
 
-interface PlacedPermission {
+export interface StandingPermission {
   readonly seq: number;
   readonly permission: PermissionRecord;
+  /** Null for a question of the Runtime. */
+  readonly request: PermissionAsk | null;
 }
 
-/** The requests and questions of a turn in their order, with what the person must answer now. */
-export function turnPermissions(
-  requests: readonly PermissionAsk[],
-  turn: Turn,
+/**
+ * How the turn's questions and requests stand, in their order, with what the person must answer now. Requests to which
+ * somebody has said yes are told once more, and then never again: nothing about them changes.
+ */
+export function standingPermissions(
+  tools: ToolReader,
+  { notes, completed }: Turn,
   context: TurnContext,
-): readonly PlacedPermission[] {
-  const placed = [...permissionItems(requests, turn, context), ...questionItems(turn, context)];
-  return pendingMarked(
-    placed.sort((a, b) => a.seq - b.seq),
-    context,
-  );
-}
-
-function permissionItems(
-  requests: readonly PermissionAsk[],
-  { notes: events, completed: isOver }: Turn,
-  context: TurnContext,
-): readonly PlacedPermission[] {
-  const { cwd = "", decisions, sessionId } = context.input;
-  return requests.map((request) => {
-    const { source, requestId, seq, call, actionKind, description, at, folderConfirmation, limitId } =
-      request;
-    const tool = request.tool || (call?.tool ?? "");
-    const input = request.input || (call?.input ?? "");
-    const resolution = context.resolutions.get(requestId);
-    const answer = resolution?.type === "permission_resolved" ? resolution : undefined;
-    const decision = answer?.payload.decision ?? recordedDecision(requestId, call, decisions);
-    const instead = insteadText(sessionId, requestId, decision);
-    const echoed =
-      instead !== null && (instead.echoed || isShownAsMessage(requestId, seq, instead.text, events));
-    const isCancelled = answer?.payload.by === "cancel";
-    // The coworker came to the end of its work without an answer; otherwise it was stopped, or broke off.
-    const isTooLate =
-      isCancelled && isOver && !events.some((event) => event.seq > answer.seq && stopsWriting(event));
-    const settled =
-      isTooLate || (decision === "deny" && sessionId !== undefined && isSettledRequest(requestId));
-    const described = context.memory.asks(source, [tool, input, call?.tool], () => {
-      const asked = { tool, input, actionKind, description, calledTool: call?.tool };
-      return describeRequest(asked, context.input, context.place?.projectFolder ?? cwd);
-    });
-    const parts = [described, call?.callId, decision, instead, echoed, settled, request.forHelper, answer];
-    const permission = context.memory.permissions(
-      source,
-      parts,
-      (): PermissionRecord => ({
-        ...described,
-        ...(answer?.payload.by === "parent" && { parentAnswered: true }),
-        ...(isCancelled && !settled && { unanswered: true }),
-        ...(folderConfirmation && { folderConfirmation }),
-        ...(limitId !== undefined && { limitId }),
-        requestId,
-        callId: call?.callId ?? null,
-        decision,
-        instead: instead && { ...instead, echoed },
-        pending: false,
-        waiting: 0,
-        helper: request.forHelper,
-        settled,
-        at: answer?.at ?? at,
-      }),
-    );
-    return { seq, permission };
+): readonly StandingPermission[] {
+  const standing: StandingPermission[] = [];
+  for (const request of tools.unsettled) {
+    const permission = requestPermission(request, notes, completed, context);
+    standing.push({ seq: request.seq, permission, request });
+    if (isAllowed(context.resolutions.get(request.requestId))) tools.unsettled.delete(request);
+  }
+  for (const event of notes)
+    if (event.type === "question") {
+      const permission = questionPermission(event, tools.browsersAt(event), context);
+      standing.push({ seq: event.seq, permission, request: null });
+    }
+  standing.sort((a, b) => a.seq - b.seq);
+  const [first, ...others] = unanswered(standing, tools, context.input);
+  return standing.map((each) => {
+    const isFirst = each === first;
+    const permission = isFirst
+      ? { ...each.permission, pending: true, waiting: others.length }
+      : each.permission;
+    return { ...each, permission: context.memory.permissions(permission.requestId, permission) };
   });
 }
 
+/** What nobody has answered yet, from the oldest on that is open. */
+function unanswered(
+  standing: readonly StandingPermission[],
+  { requests }: ToolReader,
+  { openRequestId, pendingQuestion }: TranscriptInput,
+): readonly StandingPermission[] {
+  const isOpenQuestion = ({ request, permission }: StandingPermission) =>
+    request === null &&
+    (pendingQuestion === undefined
+      ? permission.decision === null
+      : permission.requestId === pendingQuestion?.request_id);
+  const open = [requests.get(openRequestId ?? ""), standing.find(isOpenQuestion)];
+  const start = Math.min(...open.map((each) => each?.seq ?? Infinity));
+  return standing.filter(({ seq, permission }) => seq >= start && permission.decision === null);
+}
+
+function requestPermission(
+  request: PermissionAsk,
+  notes: readonly SessionEvent[],
+  isOver: boolean,
+  { input: told, place, resolutions, memory }: TurnContext,
+): PermissionRecord {
+  const { cwd = "", decisions, sessionId } = told;
+  const { source, requestId, seq, call, actionKind, description, folderConfirmation, limitId } = request;
+  const tool = request.tool || (call?.tool ?? "");
+  const input = request.input || (call?.input ?? "");
+  const resolution = resolutions.get(requestId);
+  const answer = resolution?.type === "permission_resolved" ? resolution : undefined;
+  const decision = answer?.payload.decision ?? recordedDecision(requestId, call, decisions);
+  const instead = insteadText(sessionId, requestId, decision);
+  const isCancelled = answer?.payload.by === "cancel";
+  // The coworker came to the end of its work without an answer; otherwise it was stopped, or broke off.
+  const isTooLate =
+    isCancelled && isOver && !notes.some((event) => event.seq > answer.seq && stopsWriting(event));
+  const settled =
+    isTooLate || (decision === "deny" && sessionId !== undefined && isSettledRequest(requestId));
+  const described = memory.requests(source, [tool, input, call?.tool], () => {
+    const asked = { tool, input, actionKind, description, calledTool: call?.tool };
+    return describeRequest(asked, told, place?.projectFolder ?? cwd);
+  });
+  return {
+    ...described,
+    ...(answer?.payload.by === "parent" && { parentAnswered: true }),
+    ...(isCancelled && !settled && { unanswered: true }),
+    ...(folderConfirmation && { folderConfirmation }),
+    ...(limitId !== undefined && { limitId }),
+    requestId,
+    callId: call?.callId ?? null,
+    decision,
+    instead: instead && {
+      ...instead,
+      echoed: instead.echoed || isShownAsMessage(requestId, seq, instead.text, notes),
+    },
+    pending: false,
+    waiting: 0,
+    helper: request.forHelper,
+    settled,
+    at: answer?.at ?? request.at,
+  };
+}
+
 /** An AI app that hears only yes or no gets the rest as a message, which the person may take back while it waits. */
-function isShownAsMessage(requestId: string, seq: number, text: string, events: readonly SessionEvent[]) {
+function isShownAsMessage(requestId: string, seq: number, text: string, notes: readonly SessionEvent[]) {
   const key = insteadMessageKey(requestId);
-  const delivery = events.findLast((event) => event.type === "message_delivery" && event.payload.key === key);
+  const delivery = notes.findLast((event) => event.type === "message_delivery" && event.payload.key === key);
   if (delivery?.type === "message_delivery") return delivery.payload.state !== "cancelled";
-  return events.some(
+  return notes.some(
     (event) => event.type === "user_message" && event.seq > seq && event.payload.text === text,
   );
 }
 
-const BROWSER_LIST_TOOLS: readonly string[] = [LIST_CONNECTED_BROWSERS_TOOL, SWITCH_BROWSER_TOOL];
+const questionPermission = (
+  event: EventOf<"question">,
+  browsers: Browsers,
+  { input, resolutions, memory }: TurnContext,
+): PermissionRecord => {
+  const resolution = resolutions.get(event.payload.request_id);
+  return memory.questions(event, [resolution, browsers], () =>
+    describeQuestion(event, resolution, browsers, input),
+  );
+};
 
-interface BrowserListing {
-  readonly callId: string;
-  readonly browsers: readonly Browser[];
-}
-
-interface Browser {
-  readonly device_id: string;
-  readonly on_this_computer: boolean;
-}
-
-function questionItems({ events, notes }: Turn, context: TurnContext): readonly PlacedPermission[] {
-  if (!notes.some(({ type }) => type === "question")) return [];
-  const items: PlacedPermission[] = [];
-  let listing: BrowserListing | null = null;
-  for (const event of events) {
-    if (event.type === "tool_call" && BROWSER_LIST_TOOLS.includes(event.payload.tool))
-      listing = { callId: event.payload.call_id, browsers: [] };
-    else if (event.type === "tool_result" && event.payload.call_id === listing?.callId)
-      listing = { callId: listing.callId, browsers: event.payload.chrome_browsers ?? [] };
-    else if (event.type === "question") {
-      const { seq, payload, at } = event;
-      const resolution = context.resolutions.get(payload.request_id);
-      const browsers = listing?.browsers ?? [];
-      const permission = context.memory.permissions(event, [resolution, browsers.length], () =>
-        questionPermission(payload, at, resolution, browsers, context.input),
-      );
-      items.push({ seq, permission });
-    }
-  }
-  return items;
-}
-
-function questionPermission(
-  request: QuestionPayload,
-  at: number,
+function describeQuestion(
+  { payload: request, at }: EventOf<"question">,
   resolution: RequestResolution | undefined,
-  browsers: readonly Browser[],
+  browsers: Browsers,
   { harness, project = "", sessionId = "" }: TranscriptInput,
 ): PermissionRecord {
   const resolved = resolution?.type === "question_resolved" ? resolution.payload : null;
@@ -167,7 +166,7 @@ function questionPermission(
 }
 
 /** Options that name a browser end with its id: "Chrome (ab12)". */
-function browserChoices({ questions }: QuestionPayload, browsers: readonly Browser[]): BrowserChoices {
+function browserChoices({ questions }: QuestionPayload, browsers: Browsers): BrowserChoices {
   const labels = questions.flatMap(({ options }) => options.map(({ label }) => label));
   return new Map(
     labels.flatMap((label) => {
@@ -179,25 +178,4 @@ function browserChoices({ questions }: QuestionPayload, browsers: readonly Brows
       return [[label, { label: name, onThisComputer: browser.on_this_computer }] as const];
     }),
   );
-}
-
-/** Marks what the person must answer now. */
-function pendingMarked(
-  placed: readonly PlacedPermission[],
-  context: TurnContext,
-): readonly PlacedPermission[] {
-  const { openRequestId, pendingQuestion } = context.input;
-  if (!openRequestId && placed.every(({ permission }) => !permission.native)) return placed;
-  const permissions = placed.map(({ permission }) => permission);
-  const firstQuestion = permissions.find(({ native, decision }) => native && decision === null);
-  const question = pendingQuestion === undefined ? firstQuestion?.requestId : pendingQuestion?.request_id;
-  const marked = markPendingRequest(permissions, ({ native, requestId }) =>
-    native ? requestId === question : requestId === openRequestId,
-  );
-  return placed.map(({ seq, permission }, index) => {
-    const next = marked[index] ?? permission;
-    return next === permission
-      ? { seq, permission }
-      : { seq, permission: context.memory.pending(permission, [next.waiting], () => next) };
-  });
 }

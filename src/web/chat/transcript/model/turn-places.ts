@@ -1,7 +1,7 @@
 import type { HistoryEvent } from "@mivo/shared/records/chat";
 import type { EventLog } from "../../../stores/event-log";
 import type { HistoryPosition, TranscriptSegment, TranscriptTurn } from "./model";
-import { readSession } from "./turns";
+import { readSession, type Turn } from "./turns";
 
 // Where among a transcript's turns something stands that is known by an event's number.
 
@@ -10,10 +10,10 @@ export function turnOfSeq(events: EventLog, seq: number): number {
   let index = countUpTo(events, seq) - 1;
   while (events.at(index)?.type === "done" && index >= 0) index -= 1;
   const last = index < 0 ? undefined : events.at(index);
-  return last
-    ? readSession(events).turns.findLastIndex(({ events: [first] }) => first && first.seq <= last.seq)
-    : -1;
+  return last ? readSession(events).turns.findLastIndex((turn) => firstSeq(turn) <= last.seq) : -1;
 }
+
+const firstSeq = ({ events }: Turn): number => events.at(0)?.seq ?? 0;
 
 /** How many events the log holds up to this number. */
 function countUpTo(events: EventLog, seq: number): number {
@@ -38,10 +38,10 @@ export function turnAfterSeq(events: EventLog, seq: number): number | null {
   if (first.seq > seq + 1) return -1;
   const { turns } = readSession(events);
   const next = turns.findIndex((turn) => {
-    const opener = turn.events.find(
+    const opener = turn.notes.find(
       (event) => event.type === "user_message" && !event.payload.in_turn && !event.payload.sender_session_id,
     );
-    return ((opener ?? turn.events[0])?.seq ?? 0) > seq;
+    return (opener?.seq ?? firstSeq(turn)) > seq;
   });
   return next === -1 ? turns.length : next;
 }

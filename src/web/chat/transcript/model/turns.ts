@@ -1,28 +1,55 @@
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { continuesLog, EMPTY_LOG, type EventLog } from "../../../stores/event-log";
+import { continuesLog, EMPTY_LOG, type EventLog, logOf } from "../../../stores/event-log";
 import { isPersonCancel } from "../../../stores/turn-ends";
 import { bringsAttachments, isBackgroundStopped } from "./events";
 import type { UserMessageEvent } from "./model";
+import { keepList } from "./remember";
 
 /** What happened from one end of the coworker's work to the next. */
 export interface Turn {
-  readonly events: readonly SessionEvent[];
-  /** The same without calls and their results, of which there may be thousands. */
+  readonly events: EventLog;
+  /** Those of which there are few, however long the coworker works. */
   readonly notes: readonly SessionEvent[];
+  /** The requests for permission to which nobody has said yes. */
+  readonly unallowed: readonly string[];
   /** The work came to its end; otherwise it still goes on, or was stopped. */
   readonly completed: boolean;
 }
 
+const NOTES: ReadonlySet<SessionEvent["type"]> = new Set([
+  "user_message",
+  "message_delivery",
+  "question",
+  "file_requested",
+  "warning",
+  "error",
+  "interrupted",
+]);
+
 interface GrowingTurn {
   readonly events: SessionEvent[];
   readonly notes: SessionEvent[];
+  readonly unallowed: Set<string>;
+  /** The first event that shows the coworker, or somebody who wrote to it, in the turn. */
+  begun: SessionEvent | null;
   completed: boolean;
   closed: boolean;
 }
 
-function addTo({ events, notes }: GrowingTurn, event: SessionEvent): void {
-  events.push(event);
-  if (event.type !== "tool_call" && event.type !== "tool_result") notes.push(event);
+const newTurn = (): GrowingTurn => ({
+  events: [],
+  notes: [],
+  unallowed: new Set(),
+  begun: null,
+  completed: false,
+  closed: false,
+});
+
+function addTo(turn: GrowingTurn, event: SessionEvent): void {
+  turn.events.push(event);
+  if (NOTES.has(event.type)) turn.notes.push(event);
+  if (event.type === "permission_request") turn.unallowed.add(event.payload.request_id);
+  if (showsWork(event)) turn.begun ??= event;
 }
 
 /** Gives the turn that changed; -1: none. */
@@ -41,7 +68,7 @@ function addToTurns(turns: GrowingTurn[], event: SessionEvent): number {
     if (closed) addTo(closed, event);
     return lastClosed;
   }
-  const turn = open ?? { events: [], notes: [], completed: false, closed: false };
+  const turn = open ?? newTurn();
   if (!open) turns.push(turn);
   addTo(turn, event);
   turn.closed = isPersonCancel(event);
@@ -80,6 +107,8 @@ export interface SessionReading {
   readonly ended: boolean;
   readonly lastSeq: number;
   readonly messages: ReadonlyMap<string, MessageFacts>;
+  /** The texts of the coworker that have arrived whole. */
+  readonly texts: ReadonlySet<string>;
   readonly resolutions: ReadonlyMap<string, RequestResolution>;
   /** The turn in which something was asked, by the request's id. */
   readonly requestTurns: ReadonlyMap<string, number>;
@@ -124,6 +153,7 @@ function createReadingState() {
   const growing: GrowingTurn[] = [];
   let turns: readonly Turn[] = [];
   const messages = new Map<string, MessageFacts>();
+  const texts = new Set<string>();
   const resolutions = new Map<string, RequestResolution>();
   const requestTurns = new Map<string, number>();
   const relayed = new Set<string>();
@@ -146,8 +176,7 @@ function createReadingState() {
     changed.add(known.deliveryTurn);
     if (sender_session_id) relayed.add(key);
     if (known.event) return;
-    const before = growing[turn]?.events.slice(0, -1) ?? [];
-    messages.set(key, { ...known, event, turn, inTurn: before.some(showsWork) });
+    messages.set(key, { ...known, event, turn, inTurn: growing[turn]?.begun !== event });
   }
 
   function addDelivery(event: EventOf<"message_delivery">, turn: number, changed: Set<number>) {
@@ -177,9 +206,16 @@ function createReadingState() {
           requestTurns.set(event.payload.request_id, turn);
           break;
         case "permission_resolved":
-        case "question_resolved":
-          resolutions.set(event.payload.request_id, event);
-          changed.add(requestTurns.get(event.payload.request_id) ?? -1);
+        case "question_resolved": {
+          const { request_id } = event.payload;
+          const asked = requestTurns.get(request_id) ?? -1;
+          resolutions.set(request_id, event);
+          if (isAllowed(event)) growing[asked]?.unallowed.delete(request_id);
+          changed.add(asked);
+          break;
+        }
+        case "text":
+          if (event.payload.message_id) texts.add(event.payload.message_id);
           break;
         case "file_requested":
           fileRequestTurns.push(turn);
@@ -193,14 +229,14 @@ function createReadingState() {
       if (changed.size > 0) {
         const next = turns.slice();
         for (const index of changed) {
-          const { events, notes, completed } = growing[index] as GrowingTurn;
+          const { events, notes, unallowed, completed } = growing[index] as GrowingTurn;
           const known = next[index];
-          if (known?.events.length !== events.length || known.completed !== completed)
-            next[index] = {
-              events: known?.events.length === events.length ? known.events : events.slice(),
-              notes: known?.notes.length === notes.length ? known.notes : notes.slice(),
-              completed,
-            };
+          next[index] = {
+            events: known?.events.length === events.length ? known.events : logOf(events),
+            notes: known?.notes.length === notes.length ? known.notes : notes.slice(),
+            unallowed: keepList(known?.unallowed, [...unallowed]),
+            completed,
+          };
         }
         turns = next;
       }
@@ -209,6 +245,7 @@ function createReadingState() {
         ended: growing.at(-1)?.closed ?? true,
         lastSeq,
         messages,
+        texts,
         resolutions,
         requestTurns,
         relayed,
@@ -222,3 +259,7 @@ function createReadingState() {
 
 const showsWork = ({ type }: SessionEvent) =>
   type === "text" || type === "tool_call" || type === "user_message";
+
+/** The last word on a request. */
+export const isAllowed = (resolution: RequestResolution | undefined): boolean =>
+  resolution?.type === "permission_resolved" && resolution.payload.decision === "allow";
