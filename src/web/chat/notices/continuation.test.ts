@@ -1,4 +1,4 @@
-import type { RoutingCandidate } from "@mivo/shared/runtime/protocol/harness";
+import type { Harness, RoutingCandidate } from "@mivo/shared/runtime/protocol/harness";
 import { expect, it } from "vitest";
 import { testPage } from "../../device/testing";
 import { type ChatContinuationState, type ContinuationOperation, IDLE } from "../delivery/continuation/store";
@@ -66,6 +66,14 @@ it.each<[string, Partial<ChatContinuationState>, object | null]>([
     { detail: "chat.continuation.noApp.missing ChatGPT", extra: { track: "chat.rateLimit.chooseApp" } },
   ],
   [
+    "an app that is here, but not connected with Mivo",
+    { error: candidates({ claude: "not_installed" }), selection: SELECTION },
+    {
+      detail: "chat.continuation.noApp.unconnected Claude",
+      extra: { track: "newChat.ineligible.openEngines" },
+    },
+  ],
+  [
     "an app that the person does not work with",
     { refusal: "selection", selection: SELECTION },
     {
@@ -74,7 +82,8 @@ it.each<[string, Partial<ChatContinuationState>, object | null]>([
     },
   ],
 ])("tells of %s", (_case, state, expected) => {
-  const context = { agent: "Ana", retry: () => {}, chooseModel: () => {}, choice: ["codex"] };
+  const harnesses = [{ id: "claude", command_path: "/bin/claude", installed: false } as Harness];
+  const context = { agent: "Ana", retry: () => {}, chooseModel: () => {}, choice: ["codex"], harnesses };
   const banner = continuationBanner({ ...IDLE, ...state }, words as never, context);
   if (expected) expect(banner).toMatchObject(expected);
   else expect(banner).toBeNull();

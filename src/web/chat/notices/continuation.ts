@@ -1,7 +1,8 @@
+import { lacksAdapter } from "@mivo/shared/engines/adapter";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { runnerFolderRefusal } from "@mivo/shared/runtime/protocol/errors";
-import type { RoutingCandidate } from "@mivo/shared/runtime/protocol/harness";
+import type { Harness, RoutingCandidate } from "@mivo/shared/runtime/protocol/harness";
 import { featureOff } from "../../device/bridge";
 import { aiAppName } from "../../engines/apps/names";
 import { rateLimitFromError, rateLimitMessage } from "../../engines/apps/rate-limits";
@@ -45,6 +46,7 @@ const NO_APP_KEYS: { readonly [Reason in RoutingCandidate["reason"]]?: MessageKe
   not_logged_in: "engines.signedOut.body",
 };
 const UNSELECTED = "chat.continuation.noApp.unselected";
+const UNCONNECTED = "chat.continuation.noApp.unconnected";
 
 type Wanted = Pick<ChatContinuationState, "operation" | "refusal" | "error" | "selection">;
 type RefusalDetails = {
@@ -57,6 +59,7 @@ type RefusalDetails = {
 export function continuationNoApps(
   { operation, refusal, error, selection }: Wanted,
   choice: EngineChoice,
+  harnesses: readonly Harness[],
 ): readonly NoApp[] {
   const isChosen = (harness: string) => choice === null || choice.includes(harness);
   const asked = selection
@@ -80,7 +83,8 @@ export function continuationNoApps(
   const reasons = refused.flatMap((candidate) => {
     const { id, reason: why } = candidate;
     const isOff = (id === named || wanted.includes(id)) && (why === "not_selected" || why === "disabled");
-    const key = isOff && !isChosen(id) ? UNSELECTED : NO_APP_KEYS[why];
+    const isUnconnected = why === "not_installed" && lacksAdapter(harnesses.find((known) => known.id === id));
+    const key = isOff && !isChosen(id) ? UNSELECTED : isUnconnected ? UNCONNECTED : NO_APP_KEYS[why];
     return key ? [{ reason: why, harness: id, key }] : [];
   });
   return preferEnabledCandidates(reasons).map(({ harness, key }) => ({ harness, key }));
@@ -101,6 +105,7 @@ const FAILED = { tone: "error", message: "chat.continuation.failed.title", retry
 export function continuationStatus(
   state: ChatContinuationState,
   choice: EngineChoice = null,
+  harnesses: readonly Harness[] = [],
 ): ContinuationNotice | null {
   const { operation, refusal, error } = state;
   const phase = operation?.phase;
@@ -112,7 +117,7 @@ export function continuationStatus(
   if (phase === "cancelled" && !refusal && !error) return null;
   if (code === "cwd_not_allowed") return { ...FAILED, detail: "errors.command.cwd_not_allowed.body" };
   if (refusal === "selection" || code === "no_harness_available") {
-    const noApps = continuationNoApps(state, choice);
+    const noApps = continuationNoApps(state, choice, harnesses);
     const detail = isQuota ? "chat.continuation.quota.unavailable" : "newChat.noEnabled.body";
     return { ...FAILED, detail, ...(noApps.length > 0 && { noApps }) };
   }
@@ -134,6 +139,7 @@ interface BannerContext {
   readonly chooseModel?: (() => void) | undefined;
   readonly canChoose?: boolean;
   readonly choice?: EngineChoice;
+  readonly harnesses?: readonly Harness[];
 }
 
 export function continuationBanner(
@@ -141,8 +147,8 @@ export function continuationBanner(
   text: Text,
   context: BannerContext,
 ): BannerSpec | null {
-  const { agent, folder, retry, choice = null } = context;
-  const status = state && continuationStatus(state, choice);
+  const { agent, folder, retry, choice = null, harnesses } = context;
+  const status = state && continuationStatus(state, choice, harnesses);
   if (!status) return null;
   const { tone, noApps = [] } = status;
   const again: BannerAction | undefined = retry && {
@@ -205,9 +211,9 @@ function waysOut(
   text: Text,
   { chooseModel, canChoose = continuationAllowsReplacement(state) }: BannerContext,
 ): BannerAction | null {
-  const unselected = noApps.find(({ key }) => key === UNSELECTED);
-  if (unselected && !featureOff("engineSettings")) {
-    const engine = EngineIdSchema.safeParse(unselected.harness).data;
+  const inSettings = noApps.find(({ key }) => key === UNSELECTED || key === UNCONNECTED);
+  if (inSettings && !featureOff("engineSettings")) {
+    const engine = EngineIdSchema.safeParse(inSettings.harness).data;
     return {
       label: text("newChat.ineligible.openEngines"),
       track: "newChat.ineligible.openEngines",
@@ -260,6 +266,7 @@ export function useContinuationBanner(chatId: string, context: ChatContext): Con
     ...(canRetryChatContinuation(chatId) && { retry: () => void retryChatContinuation(chatId) }),
     canChoose: canChooseChatContinuation(chat, state),
     choice: engines,
+    harnesses,
   });
   const { agent } = context;
   if (banner?.tone === "error") {

@@ -4,6 +4,8 @@ export const EN_CHAT_VIEWS = {
   "chat.continuation.failed.title": "Failed",
   "chat.continuation.failed.body": "Your chat is saved. Try again to start a fresh attempt.",
   "chat.continuation.noApp.missing": "{engine} isn’t installed; choose another AI app.",
+  "chat.continuation.noApp.unconnected":
+    "{engine} is installed, but isn’t connected with Mivo yet; connect it in Settings.",
   "chat.continuation.noApp.disabled": "{engine} is turned off; turn it on in Settings.",
   "chat.continuation.noApp.capability": "{engine} can’t do this work; choose another AI app.",
   "chat.continuation.noApp.unselected": "Select {engine} in Settings to continue.",

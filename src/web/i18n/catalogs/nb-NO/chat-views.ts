@@ -7,6 +7,8 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.continuation.failed.title": "Mislyktes",
   "chat.continuation.failed.body": "Samtalen din er lagret. Prøv igjen, så gjør Mivo et nytt forsøk.",
   "chat.continuation.noApp.missing": "{engine} er ikke installert; velg en annen KI-app.",
+  "chat.continuation.noApp.unconnected":
+    "{engine} er installert, men ikke koblet til Mivo ennå; koble den til i Innstillinger.",
   "chat.continuation.noApp.disabled": "{engine} er slått av; slå den på i Innstillinger.",
   "chat.continuation.noApp.capability": "{engine} kan ikke gjøre dette arbeidet; velg en annen KI-app.",
   "chat.continuation.noApp.unselected": "Velg {engine} i Innstillinger for å fortsette.",

@@ -7,6 +7,8 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.continuation.failed.title": "Falhou",
   "chat.continuation.failed.body": "Sua conversa está salva. Tente novamente.",
   "chat.continuation.noApp.missing": "{engine} não está instalado; escolha outro app de IA.",
+  "chat.continuation.noApp.unconnected":
+    "{engine} está instalado, mas ainda não está conectado ao Mivo; conecte-o em Configurações.",
   "chat.continuation.noApp.disabled": "{engine} está desativado; ative-o em Configurações.",
   "chat.continuation.noApp.capability": "{engine} não consegue fazer este trabalho; escolha outro app de IA.",
   "chat.continuation.noApp.unselected": "Selecione {engine} em Configurações para continuar.",
