@@ -10,9 +10,9 @@ export function requireFolders(
   cwd: string,
   others: readonly string[] = [],
 ): void {
+  for (const folder of [cwd, ...others]) remakeOwnFolder(directory, folder);
   if (!isFolder(cwd))
     refuse("invalid_params", "The folder does not exist", { reason: "cwd_missing", field: "cwd" });
-  for (const folder of others) remakeOwnFolder(directory, folder);
   const foreign = [cwd, ...others].find((folder) => !workFolders.allows(folder));
   if (foreign !== undefined)
     refuse("cwd_not_allowed", "The person has not chosen this folder", { cwd: foreign });

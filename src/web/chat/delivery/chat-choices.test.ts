@@ -15,6 +15,10 @@ import { activeSessionOf, findChat, getCoworkers } from "../../stores/records";
 import { getSendQueue } from "../../stores/send-queue";
 import { getSessionStatus } from "../../stores/sessions";
 import { focusChat } from "../../sync/session-follower";
+import { switchChatEngine } from "./continuation/choose";
+import { followContinuations } from "./continuation/read";
+import { retryChatContinuation } from "./continuation/start";
+import { states } from "./continuation/store";
 import { saveChatMode } from "./mode/change";
 import { sendChatMessage } from "./send-message";
 import { stopChat } from "./stop";
@@ -74,7 +78,15 @@ it("takes another mode while its coworker works, once this computer allows it", 
   expect(chat()).toMatchObject({ mode: "yolo", yolo_confirmed: true });
 });
 
-it("goes on where its project's folder has moved to, once the person said where that is", async () => {
+it("goes on though somebody has removed the chat's own folder", async () => {
+  expect(await stopChat(chatId)).toEqual({ ok: true });
+  rmSync(status()?.cwd ?? "", { recursive: true });
+  await send("say Here again");
+  await vi.waitFor(() => expect(status()).toMatchObject({ state: "done", turns: 2 }));
+});
+
+/** Starts a chat in a project, whose folder then moves. The function says where it is now. */
+async function startInMovedProject() {
   const home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-project-")));
   const [before, after] = [join(home, "before"), join(home, "after")];
   mkdirSync(before);
@@ -100,13 +112,38 @@ it("goes on where its project's folder has moved to, once the person said where 
   expect(await stopChat(chatId)).toEqual({ ok: true });
 
   renameSync(before, after);
+  return {
+    after,
+    sayWhere: async () =>
+      expect(await saveRecord("projects", projectId, { ...project, folder: after }, project)).toBe(true),
+    remove: () => rmSync(home, { recursive: true }),
+  };
+}
+
+it("goes on where its project's folder has moved to, once the person said where that is", async () => {
+  const { after, sayWhere, remove } = await startInMovedProject();
   const message = createMessage("say where");
   expect(await sendChatMessage(chatId, message, {})).toMatchObject({
     error: { code: "invalid_params", details: { reason: "cwd_missing" } },
   });
-  expect(await saveRecord("projects", projectId, { ...project, folder: after }, project)).toBe(true);
+  await sayWhere();
   expect(await sendChatMessage(chatId, message, {})).toEqual({ ok: true });
   expect(getSessionStatus(activeSessionOf(chatId))?.cwd).toBe(after);
   expect(getSendQueue(chatId).recovered).toBe("folder");
-  rmSync(home, { recursive: true });
+  remove();
+});
+
+it("moves to another AI app there, once that is tried again", async () => {
+  const { after, sayWhere, remove } = await startInMovedProject();
+  const stopFollowingMoves = followContinuations();
+  await switchChatEngine(chatId, { harness: "codex", model: null });
+  const missing = { code: "invalid_params", details: { reason: "cwd_missing" } };
+  await vi.waitFor(() => expect(states.get(chatId)?.operation).toMatchObject({ failure: missing }));
+  await sayWhere();
+  await retryChatContinuation(chatId);
+  await vi.waitFor(() =>
+    expect(getSessionStatus(activeSessionOf(chatId))).toMatchObject({ harness: "codex", cwd: after }),
+  );
+  stopFollowingMoves();
+  remove();
 });

@@ -1,11 +1,11 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { isCwdMissing, type RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { readWorkspaceSkills } from "../../coworkers/start-checks";
-import { activeSessionOf, findChat, getProjects } from "../../stores/records";
+import { activeSessionOf, findChat } from "../../stores/records";
 import { setSendRecovered } from "../../stores/send-queue";
 import { getSessionStatus } from "../../stores/sessions";
 import { waitForChatSwitch } from "./continuation/read";
-import { newContinuationChoice, startChatContinuation } from "./continuation/start";
+import { movedProjectFolder, newContinuationChoice, startChatContinuation } from "./continuation/start";
 
 /**
  * After a refusal: true where the session's folder is gone and the chat now goes on in the one that its project has
@@ -21,9 +21,9 @@ export async function restartInProjectFolder(
   const status = getSessionStatus(session);
   if (!isCwdMissing(error) || !status || chat?.active_session_id !== session || chat.pending_continuation)
     return false;
-  const project = getProjects().find(({ id }) => id === chat.project_id)?.value;
-  if (!project || project.archived || project.folder === status.cwd) return false;
-  const skills = await readWorkspaceSkills(client, chat.coworker_id, project.folder);
+  const folder = movedProjectFolder(chat);
+  if (folder === null) return false;
+  const skills = await readWorkspaceSkills(client, chat.coworker_id, folder);
   if (skills && "skillReadError" in skills) return false;
   const { harness, model } = status;
   await startChatContinuation(
@@ -35,7 +35,7 @@ export async function restartInProjectFolder(
       model,
       requires: [],
       browser: status.browser === true,
-      destination_folder: project.folder,
+      destination_folder: folder,
     }),
   );
   if (!(await waitForChatSwitch(chatId)) || activeSessionOf(chatId) === session) return false;

@@ -20,11 +20,12 @@ import {
   canChooseChatContinuation,
   continuationAllowsReplacement,
 } from "../delivery/continuation/rules";
-import { retryChatContinuation } from "../delivery/continuation/start";
+import { lacksFolder, retryChatContinuation } from "../delivery/continuation/start";
 import { type ChatContinuationState, useContinuation } from "../delivery/continuation/store";
 import { commandErrorBanner } from "./command-error";
 import { findRateLimitNotice } from "./engine-error";
 import { preferEnabledCandidates } from "./engine-refusal";
+import { chatProject, folderMissingBanner } from "./folder-again";
 
 // What a person is told while their chat moves to another AI app, and when that fails.
 
@@ -116,6 +117,7 @@ export function continuationStatus(
   // It failed before somebody gave it up; the chat is as it was.
   if (phase === "cancelled" && !refusal && !error) return null;
   if (code === "cwd_not_allowed") return { ...FAILED, detail: "errors.command.cwd_not_allowed.body" };
+  if (lacksFolder(state)) return { ...FAILED, detail: "chat.continuation.folderMissing.body" };
   if (refusal === "selection" || code === "no_harness_available") {
     const noApps = continuationNoApps(state, choice, harnesses);
     const detail = isQuota ? "chat.continuation.quota.unavailable" : "newChat.noEnabled.body";
@@ -270,6 +272,12 @@ export function useContinuationBanner(chatId: string, context: ChatContext): Con
   });
   const { agent } = context;
   if (banner?.tone === "error") {
+    const project = lacksFolder(state) && start?.destination_folder === undefined && chatProject(chatId);
+    if (project && banner.action) {
+      const { action } = banner;
+      const missing = folderMissingBanner(i18n.text, context.agent, chatId, project, action.onClick);
+      return { banner: { ...missing, action }, switching };
+    }
     const failure = state?.error ?? state?.operation?.failure;
     const limit = failure && limitOf(failure);
     const limited = limit && rateLimitFromError(limit, harnesses, "continuation");
@@ -281,7 +289,7 @@ export function useContinuationBanner(chatId: string, context: ChatContext): Con
     const isOtherApp =
       reason === "manual" && state?.refusal !== "selection" && start?.destination_folder === undefined;
     const wanted = isOtherApp ? start?.harness : null;
-    if (!wanted || OWN_WORDS.has(failure?.code ?? "")) return { banner, switching };
+    if (!wanted || lacksFolder(state) || OWN_WORDS.has(failure?.code ?? "")) return { banner, switching };
     const title = i18n.text("chat.switchFailed.title", { engine: aiAppName(wanted) });
     const detail = i18n.text("chat.switchFailed.body", { agent, current: aiAppName(context.engine) });
     return { banner: { ...banner, title, detail }, switching };

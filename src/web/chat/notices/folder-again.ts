@@ -39,21 +39,26 @@ async function replaceProjectFolder(
   chatId: string,
   { id, value }: { readonly id: string; readonly value: Project },
   folder: string,
+  goOn: (() => void) | undefined,
 ): Promise<void> {
-  if (await saveRecord("projects", id, { ...value, folder }, value))
-    setSendFailure(findChat(chatId)?.id ?? chatId, null);
+  if (!(await saveRecord("projects", id, { ...value, folder }, value))) return;
+  setSendFailure(findChat(chatId)?.id ?? chatId, null);
+  goOn?.();
 }
 
+/** `goOn` does what the folder was wanted for; without it the person sends their message again. */
 export function folderMissingBanner(
   text: I18n["text"],
   agent: string,
   chatId: string,
   project: RecordRow<"projects">,
+  goOn?: () => void,
 ): BannerSpec {
   const key = "errors.command.folderMissing.title";
   const title = text(key);
   const canChoose = !nativeFoldersUnavailable();
-  const detail = canChoose ? "errors.command.folderMissing.body" : "errors.command.folderMissing.webBody";
+  const place = canChoose ? "errors.command.folderMissing.body" : "errors.command.folderMissing.webBody";
+  const detail = goOn && canChoose ? "chat.continuation.folderMoved.body" : place;
   return {
     tone: "error",
     title,
@@ -61,7 +66,7 @@ export function folderMissingBanner(
     icon: "triangle-alert",
     report: { title, code: "folder_missing", key },
     ...(canChoose && {
-      extra: chooseFolderAgainAction(text, (folder) => replaceProjectFolder(chatId, project, folder)),
+      extra: chooseFolderAgainAction(text, (folder) => replaceProjectFolder(chatId, project, folder, goOn)),
     }),
   };
 }

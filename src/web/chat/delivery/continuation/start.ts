@@ -7,14 +7,14 @@ import {
 import { modelBlockedInMode, showModelFallback } from "../../../engines/models/rules";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { refreshChatBinding } from "../../../stores/record-tables";
-import { findChat } from "../../../stores/records";
+import { findChat, getProjects } from "../../../stores/records";
 import { getSessionStatus } from "../../../stores/sessions";
 import { runWithModeRecovery } from "../recovery";
 import { browserFlag, enabledApps } from "../session-options";
 import { accept, type ContinuationResult, call, refused } from "./call";
 import { savePending } from "./pending";
 import { clientViewCapability, continuationStartExtras, rememberedStart, rememberStart } from "./remembered";
-import { exclusive, states, update } from "./store";
+import { type ChatContinuationState, exclusive, states, update } from "./store";
 
 const NOT_SAVED = { code: "invalid_state", message: "Continuation setup could not be saved" } as const;
 
@@ -141,11 +141,12 @@ async function callInAllowedMode(
 export const retryChatContinuation = (chatId: string, replacement?: ContinuationChoice): Promise<void> =>
   exclusive(`${chatId}:retry`, () => retry(chatId, replacement), chatId).then(() => {});
 
-async function retry(chatId: string, replacement: ContinuationChoice | undefined): Promise<void> {
+async function retry(chatId: string, wanted: ContinuationChoice | undefined): Promise<void> {
   const chat = findChat(chatId)?.value;
   const client = currentRuntime();
   const state = states.get(chatId);
   if (!chat || !client || state?.retrying) return;
+  const replacement = wanted ?? whereProjectIs(chat, state);
   const pending = chat.pending_continuation;
   const concerned = pending ?? state?.operation;
   const remembered = rememberedStart(chatId);
@@ -190,6 +191,27 @@ async function retry(chatId: string, replacement: ContinuationChoice | undefined
     update(chatId, { retrying: false });
   }
   await accept(chatId, result.data);
+}
+
+/** The folder that the chat's project has by now, where its session began in another one. */
+export function movedProjectFolder({ project_id, active_session_id }: Chat): string | null {
+  const project = getProjects().find(({ id }) => id === project_id)?.value;
+  const cwd = getSessionStatus(active_session_id)?.cwd;
+  return project && !project.archived && cwd !== undefined && project.folder !== cwd ? project.folder : null;
+}
+
+/** The folder that the move was to begin in is gone. */
+export const lacksFolder = (state: ChatContinuationState | null | undefined): boolean => {
+  const { code, details } = state?.error ?? state?.operation?.failure ?? {};
+  return code === "invalid_params" && details?.reason === "cwd_missing";
+};
+
+/** The same move, to where the project's folder is by now, after it was not found where the chat began. */
+function whereProjectIs(chat: Chat, state: ChatContinuationState | undefined): ContinuationStart | undefined {
+  const start = renewed(state?.selection ?? chat.pending_continuation?.start);
+  const destination_folder = lacksFolder(state) ? movedProjectFolder(chat) : null;
+  if (!start || start.destination_folder !== undefined || destination_folder === null) return undefined;
+  return { ...start, destination_folder };
 }
 
 /** The same choice as a request of its own. */

@@ -3,6 +3,10 @@ export const EN_CHAT_VIEWS = {
   "chat.continuation.progress.body": "Mivo is preparing to continue this chat with another AI app.",
   "chat.continuation.failed.title": "Failed",
   "chat.continuation.failed.body": "Your chat is saved. Try again to start a fresh attempt.",
+  "chat.continuation.folderMissing.body":
+    "Mivo can’t find {folder}. It may have been moved, renamed or deleted. Put it back, then try again.",
+  "chat.continuation.folderMoved.body":
+    "It may have been moved, renamed or deleted. Choose where the folder is now, and {agent} goes on there.",
   "chat.continuation.noApp.missing": "{engine} isn’t installed; choose another AI app.",
   "chat.continuation.noApp.unconnected":
     "{engine} is installed, but isn’t connected with Mivo yet; connect it in Settings.",

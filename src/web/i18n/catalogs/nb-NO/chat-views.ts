@@ -6,6 +6,10 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.continuation.progress.body": "Mivo gjør klar til å fortsette denne samtalen med en annen KI-app.",
   "chat.continuation.failed.title": "Mislyktes",
   "chat.continuation.failed.body": "Samtalen din er lagret. Prøv igjen, så gjør Mivo et nytt forsøk.",
+  "chat.continuation.folderMissing.body":
+    "Mivo finner ikke {folder}. Mappen kan være flyttet, gitt nytt navn eller slettet. Legg den tilbake, og prøv igjen.",
+  "chat.continuation.folderMoved.body":
+    "Mappen kan være flyttet, gitt nytt navn eller slettet. Velg hvor den er nå, så fortsetter {agent} der.",
   "chat.continuation.noApp.missing": "{engine} er ikke installert; velg en annen KI-app.",
   "chat.continuation.noApp.unconnected":
     "{engine} er installert, men ikke koblet til Mivo ennå; koble den til i Innstillinger.",

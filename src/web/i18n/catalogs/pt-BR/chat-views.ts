@@ -6,6 +6,10 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.continuation.progress.body": "Mivo está preparando a continuação desta conversa com outro app de IA.",
   "chat.continuation.failed.title": "Falhou",
   "chat.continuation.failed.body": "Sua conversa está salva. Tente novamente.",
+  "chat.continuation.folderMissing.body":
+    "O Mivo não encontra {folder}. A pasta pode ter sido movida, renomeada ou excluída. Coloque-a de volta e tente novamente.",
+  "chat.continuation.folderMoved.body":
+    "A pasta pode ter sido movida, renomeada ou excluída. Escolha onde ela está agora, e {agent} continua lá.",
   "chat.continuation.noApp.missing": "{engine} não está instalado; escolha outro app de IA.",
   "chat.continuation.noApp.unconnected":
     "{engine} está instalado, mas ainda não está conectado ao Mivo; conecte-o em Configurações.",
