@@ -23,6 +23,7 @@ import {
   keepUntilSent,
   keptEdit,
   reserveSendKey,
+  setDraftArriving,
   setDraftAttachments,
   setDraftText,
   textsNotSavedYet,
@@ -81,7 +82,7 @@ let lastChat = 0;
 const newChat = () => `chat:${++lastChat}`;
 const stored = async (id: string) =>
   (await tools.call("records_get", { collection: "drafts", id })) as {
-    value: { text: string; user_id: string; send_key?: string } | null;
+    value: { text: string; user_id: string; send_key?: string; arriving?: readonly string[] } | null;
     version: number;
   };
 const storedText = async (id: string) => (await stored(id)).value?.text;
@@ -98,6 +99,17 @@ it("saves while the person types without a pause, though not with each letter", 
   });
   await eventually(async () => expect(await storedText(id)).toBe(text));
   expect((await stored(id)).version).toBeLessThan(text.length);
+});
+
+it("saves at once which files are to come, however much is being typed", async () => {
+  const id = newChat();
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  setDraftText(id, "Look");
+  setDraftArriving(id, ["film.png"]);
+  let saved: readonly string[] | undefined;
+  for (let tries = 0; tries < 100 && !saved; tries += 1) saved = (await stored(id)).value?.arriving;
+  vi.useRealTimers();
+  expect(saved).toEqual(["film.png"]);
 });
 
 it("keeps the unsaved edit of a note for the next page, for as long as its chat is there", async () => {

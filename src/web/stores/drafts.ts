@@ -288,7 +288,9 @@ function editDraft(id: string, change: Partial<Draft>): void {
   const isUntouched = isEmptyDraft(draft) && !tablesLoaded(["drafts"]);
   edits.set(id, isUntouched ? undefined : draft);
   if (change.attachments) releasePreviews(attachments);
-  saveSoon(id);
+  // Unlike typed words, files do not outlive the page in its own storage.
+  if (change.attachments || change.arriving) void flushDraft(id);
+  else saveSoon(id);
 }
 
 /** Lets go of the previews that no draft needs any more. */
