@@ -194,8 +194,8 @@ const MainPage = memo((sidebar: SidebarProps) => {
   const isNarrow = useNarrowWindow();
   return (
     <AppFrame phone={phone} route={route} sidebar={<Sidebar {...sidebar} />}>
-      <AccountOfflineBar platform={platform} />
       <PageSigns>
+        <AccountOfflineBar />
         <ReconnectingSign />
         <ComputerUseSign />
       </PageSigns>

@@ -18,10 +18,9 @@ export function headerBarClass(narrow: boolean, platform: WindowPlatform, reserv
     narrow || (reserveCaption && platform === "windows")
       ? "px-space-24 [--chat-header-padding:var(--spacing-space-24)]"
       : "px-space-32 [--chat-header-padding:var(--spacing-space-32)]";
-  // Below a status bar it has the whole width.
   const besideCaptionButtons =
     reserveCaption && platform === "windows"
-      ? "pr-[calc(var(--spacing-window-controls)+var(--spacing-space-12))] [[data-status-bar]~*_&]:pr-space-24"
+      ? "pr-[calc(var(--spacing-window-controls)+var(--spacing-space-12))]"
       : "";
   return `mivo-drag flex h-header shrink-0 items-center gap-space-12 border-subtle border-b ${left} ${besideCaptionButtons}`;
 }
