@@ -2,6 +2,7 @@ import { writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import { ConnectionSchema } from "@mivo/shared/bridge/contract";
+import type { StoredRecord } from "@mivo/shared/runtime/protocol/tools/records";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { connectClient } from "../platform/runtime/src/daemon/testing";
 import { pressUntil } from "./press-until";
@@ -76,14 +77,29 @@ it("says after a reload which file had not arrived, and holds the message until 
   const runtime = await connectClient(
     ConnectionSchema.parse(await mivo.page.evaluate(() => window.mivo?.connection())),
   );
-  const drafts = async () => JSON.stringify(await runtime.call("records_list", { collection: "drafts" }));
-  await expect.poll(drafts).toContain("film.png");
-  await runtime.client.close();
+  const draft = async () => {
+    const { records } = await runtime.call("records_list", { collection: "drafts" });
+    return (records as readonly StoredRecord[]).find(({ value }) =>
+      JSON.stringify(value).includes("film.png"),
+    );
+  };
+  await expect.poll(draft).toBeDefined();
+  const { id = "", value } = (await draft()) ?? {};
   await mivo.page.reload();
-  await mivo.page.getByText("film.png had not arrived yet.").waitFor();
+  await mivo.page.getByText("Mivo needs film.png again").waitFor();
   expect(await composer().inputValue()).toBe("files");
   expect(await button("Send").isEnabled()).toBe(false);
   await button("Remove film.png").click();
+
+  // What another device of theirs brings is on its way.
+  const put = (arriving: readonly string[]) =>
+    runtime.call("records_put", { collection: "drafts", id, value: { ...(value as object), arriving } });
+  await expect.poll(draft).toBeUndefined();
+  await put(["phone.png"]);
+  await mivo.page.getByText("Waiting to upload").waitFor();
+  await put([]);
+  await mivo.page.getByText("Waiting to upload").waitFor({ state: "detached" });
+  await runtime.client.close();
   await send();
   await mivo.page.getByText("No file came with your message.").waitFor();
 });

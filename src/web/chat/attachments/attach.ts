@@ -1,6 +1,8 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
 import { structurallyEqual } from "@mivo/shared/values/equality";
+import { parseJson } from "@mivo/shared/values/json";
 import { useEffect, useMemo } from "react";
+import { z } from "zod";
 import { bridgeOf, featureOff } from "../../device/bridge";
 import { useStore } from "../../hooks/use-store";
 import { classifyDroppedItem, pickFolder } from "../../runtime/folders";
@@ -69,6 +71,18 @@ function queueOf(draftId: string): UploadQueue {
   return queue;
 }
 
+/** The drafts to which pages on this device bring files. */
+const OWN_DRAFTS = "mivo.arriving";
+const OwnDraftsSchema = z.array(z.string());
+
+const ownDrafts = (): readonly string[] =>
+  OwnDraftsSchema.safeParse(parseJson(localStorage.getItem(OWN_DRAFTS) ?? "")).data ?? [];
+
+function noteOwnDraft(draftId: string, isOwn: boolean): void {
+  const others = ownDrafts().filter((id) => id !== draftId);
+  localStorage.setItem(OWN_DRAFTS, JSON.stringify(isOwn ? [...others, draftId] : others));
+}
+
 /** Keeps the names of the files with their draft: a page that is lost takes the files along. */
 function noteArriving(draftId: string, queue: UploadQueue): void {
   let noted: readonly string[] = [];
@@ -77,15 +91,24 @@ function noteArriving(draftId: string, queue: UploadQueue): void {
     if (queues.get(draftId) !== queue || structurallyEqual(names, noted)) return;
     const lost = currentDraft(draftId).arriving.filter((name) => !noted.includes(name));
     noted = names;
-    setDraftArriving(draftId, [...new Set([...lost, ...names])]);
+    const arriving = [...new Set([...lost, ...names])];
+    noteOwnDraft(draftId, arriving.length > 0);
+    setDraftArriving(draftId, arriving);
   });
 }
 
-/** Those that an earlier page was bringing. They have no file any more. */
-const lostUploads = (arriving: readonly string[], uploads: readonly Upload[]): readonly Upload[] =>
-  arriving
-    .filter((name) => !uploads.some(({ file }) => file.name === name))
-    .map((name, index) => ({ id: -1 - index, file: new File([], name), state: { refused: "lost" } }));
+/**
+ * Those that this page does not bring. The files of an earlier page are lost with it; what is not of this device may still
+ * come from where the person has chosen it.
+ */
+function othersUploads(draftId: string, uploads: readonly Upload[]): readonly Upload[] {
+  const names = currentDraft(draftId).arriving.filter(
+    (name) => !uploads.some(({ file }) => file.name === name),
+  );
+  if (names.length === 0) return [];
+  const state = ownDrafts().includes(draftId) ? ({ refused: "lost" } as const) : "waiting";
+  return names.map((name, index) => ({ id: -1 - index, file: new File([], name), state }));
+}
 
 /** The files on their way into a draft. */
 export const uploadsOf = (draftId: string): UploadQueue["uploads"] => queueOf(draftId).uploads;
@@ -142,7 +165,11 @@ export function useAttachmentPicker(draftId: string): Attach {
   const items = useMemo(() => mergeAttachments([], attachments.slice(sent)), [attachments, sent]);
   const arriving = useDraftArriving(draftId);
   const running = useStore(uploadsOf(draftId));
-  const uploads = useMemo(() => [...lostUploads(arriving, running), ...running], [arriving, running]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the draft says what is arriving.
+  const uploads = useMemo(
+    () => [...othersUploads(draftId, running), ...running],
+    [draftId, arriving, running],
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: a file that went makes room.
   useEffect(queue.roomMade, [queue, items]);
   const actions = useMemo(
@@ -155,13 +182,11 @@ export function useAttachmentPicker(draftId: string): Attach {
           attachedTo(draftId).filter((other) => !isSameAttachment(item, other)),
         ),
       cancelUpload(id: number) {
-        const { arriving } = currentDraft(draftId);
-        const lost = lostUploads(arriving, queue.uploads.getSnapshot()).find((upload) => upload.id === id);
-        if (!lost) return queue.remove(id);
-        setDraftArriving(
-          draftId,
-          arriving.filter((name) => name !== lost.file.name),
-        );
+        const other = othersUploads(draftId, queue.uploads.getSnapshot()).find((upload) => upload.id === id);
+        if (!other) return queue.remove(id);
+        const arriving = currentDraft(draftId).arriving.filter((name) => name !== other.file.name);
+        if (arriving.length === 0) noteOwnDraft(draftId, false);
+        setDraftArriving(draftId, arriving);
       },
       retryUpload: queue.retry,
       addFolder: canChooseFolders() ? () => void attachFolder(draftId) : null,

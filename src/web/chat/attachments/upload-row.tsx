@@ -16,7 +16,8 @@ interface AttachmentRowProps {
   readonly status?: string | undefined;
   readonly isBusy?: boolean;
   readonly progress?: { readonly size: number; readonly downloaded: number } | undefined;
-  readonly onRemove: () => void;
+  /** Left out where the person is asked below what to do about the file. */
+  readonly onRemove?: (() => void) | undefined;
 }
 
 /** A file in the composer, attached or on its way. */
@@ -40,12 +41,14 @@ export function AttachmentRow(props: AttachmentRowProps) {
         </span>
         {progress && <DownloadProgress label={status ?? name} status={progress} />}
       </div>
-      <IconButton
-        icon="x"
-        track="composer.attach.remove"
-        label={text("composer.attach.remove", { name })}
-        onClick={onRemove}
-      />
+      {onRemove && (
+        <IconButton
+          icon="x"
+          track="composer.attach.remove"
+          label={text("composer.attach.remove", { name })}
+          onClick={onRemove}
+        />
+      )}
     </div>
   );
 }
@@ -74,7 +77,7 @@ export function AttachmentUploadRow({ upload, onCancel, onRetry, onReplace }: At
       status={status}
       isBusy={refused === null && state !== "waiting" && !isCounted}
       progress={isCounted ? { size: file.size, downloaded: sent } : undefined}
-      onRemove={onCancel}
+      onRemove={refused === null ? onCancel : undefined}
     />
   );
   if (refused === null) return row;
@@ -100,6 +103,15 @@ export function AttachmentUploadRow({ upload, onCancel, onRetry, onReplace }: At
             {text(action)}
           </Button>
         )}
+        <Button
+          variant="secondary"
+          size="sm"
+          track="composer.attach.removeAction"
+          label={text("composer.attach.remove", { name: file.name })}
+          onClick={onCancel}
+        >
+          {text("composer.attach.removeAction")}
+        </Button>
       </div>
     </div>
   );

@@ -27,7 +27,7 @@ export function attachmentStateKey(
 
 const FAILURES = {
   failed: "composer.attach.uploadFailed",
-  lost: "composer.attach.lost",
+  lost: "composer.attach.reselect",
   empty: "composer.attach.empty",
   gone: "composer.attach.gone",
   expired: "composer.attach.expired",

@@ -58,7 +58,6 @@ export const EN_CHAT_CONVERSATION = {
   "chat.menu.unpin": "Unpin",
   "chat.menu.archive": "Archive chat",
   "chat.menu.delete": "Delete chat",
-  "chat.continuationReserved": "Queued until the other chat finishes switching AI apps.",
   "chat.working": "{agent} is working on it…",
   "chat.typing": "{agent} is typing…",
   "chat.answered": "{agent} has answered.",

@@ -52,8 +52,6 @@ export const EN_CHAT_VIEWS = {
   "chat.code.copyFailed": "Could not copy. Select the code and copy it manually.",
   "chat.code.paste": "Command copied. Paste it into your terminal, then press Enter when you are ready.",
   "chat.code.terminalFailed": "Could not open the terminal. Copy the code and paste it into your terminal.",
-  "chat.code.automationUsage":
-    "Mivo opens Terminal with a command ready for you to review. The command runs only when you press Enter.",
   "chat.continuation.quota.body":
     "The AI app reached its usage limit. Mivo is preparing to continue this chat with another AI app.",
   "chat.continuation.quota.unavailable":
@@ -81,7 +79,6 @@ export const EN_CHAT_VIEWS = {
   "chat.views.retry": "Try again",
   "chat.views.expanded": "Showing in the panel",
   "chat.views.frameTitle": "Live view: {title}",
-  "chat.views.report": "Report this",
   "chat.views.ready": "Ready",
   "chat.views.updated": "Updated",
   "chat.views.groupCount": "{count, plural, other {# files}}",

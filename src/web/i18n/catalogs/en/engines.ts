@@ -112,7 +112,6 @@ export const EN_ENGINES = {
   "engines.field.model": "Model",
   "engines.extensions.title": "Browser extensions",
   "engines.extensions.get": "Get the {engine} extension for {browser}",
-  "engines.models.choose": "Choose models",
   "engines.models.description":
     "Turn models on or off for chats. New models start on. Auto uses only models that are on.",
   "engines.models.search":
@@ -149,7 +148,6 @@ export const EN_ENGINES = {
   "engines.providers.remove": "Remove",
   "engines.providers.keyLabel": "{provider} API key",
   "engines.providers.connected": "{count, plural, other {# of {total} connected}}",
-  "engines.details.details": "Details",
   "engines.details.usage": "Usage remaining",
   "engines.details.checkedToday": "Checked today at {time}",
   "engines.details.checkedOn": "Checked {date} at {time}",
@@ -181,11 +179,8 @@ export const EN_ENGINES = {
   "engines.details.connection": "In Mivo",
   "engines.details.account": "Sign-in",
   "engines.details.selection": "Selected for use",
-  "engines.details.selected": "Selected",
   "engines.details.signInForUsage": "Sign in to check usage.",
-  "engines.details.noUsageData": "Mivo has no current usage data for {app}.",
   "engines.details.modelsHeading": "Models in chats",
-  "engines.details.providersUnavailable": "Provider details unavailable",
   "engines.details.modelsSearchPending": "Search models",
   "engines.details.onOnly": "Only models that are on",
   "engines.details.addProvider": "Add a provider",
@@ -213,7 +208,4 @@ export const EN_ENGINES = {
   "engines.details.removeSharedTitle": "Can’t remove {app} yet",
   "engines.details.removeSharedBody": "Another Mivo account on this computer still uses it.",
   "engines.badge.experimental": "Experimental",
-  "engines.detail.unused": "No teammate uses it yet.",
-  // No screen shows this one or the next.
-  "engines.detail.usedBy": "This AI app is used by {agents}.",
 } as const;

@@ -58,8 +58,6 @@ export const EN_FRAME = {
   "composer.hint.newline": "Enter adds a line · {modifier}+Enter sends",
   "composer.hint.send": "Enter sends · Shift+Enter adds a line",
   "composer.attach.button": "Attach",
-  "composer.attach.files": "Add files",
-  "composer.attach.filesOrFolders": "Add files or folders",
   "composer.attach.folder": "Add a folder",
   "composer.attach.list": "Attachments",
   "composer.attach.remove": "Remove {name}",
@@ -67,8 +65,6 @@ export const EN_FRAME = {
   "composer.attach.unreadable": "Mivo couldn’t read your selection. Please choose other files or a folder.",
   "composer.attach.failed": "Something went wrong choosing documents. Please try again.",
   "composer.attach.failedTitle": "Couldn’t attach that",
-  "composer.attach.rejected":
-    "{count, plural, one {# dropped item can’t be attached. Only files, folders and links work.} other {# dropped items can’t be attached. Only files, folders and links work.}}",
   "composer.attach.heicUnsupported":
     "Mivo can’t read this HEIC photo. Choose another file or save it as JPEG.",
   "composer.attach.typeMismatch":
@@ -84,7 +80,6 @@ export const EN_FRAME = {
   "composer.attach.uploading": "Uploading…",
   "composer.attach.notReady": "Not ready",
   "composer.attach.uploadFailed": "We couldn’t upload {name}. Try again, or remove it.",
-  "composer.attach.lost": "{name} had not arrived yet. Choose it again, or remove it.",
   "composer.attach.empty": "{name} is empty. Choose another file.",
   "composer.attach.gone": "{name} has changed since you chose it, or is gone. Choose it again, or remove it.",
   "composer.attach.tooMany": "You can add up to 10 images per message. Remove an image to add another.",
@@ -117,7 +112,6 @@ export const EN_FRAME = {
   "composer.imageRecovery.removeAndSend": "Remove images and send",
   "composer.imageRecovery.settings": "Open AI app settings",
   "composer.imageRecovery.progress": "Continuing with {engine}…",
-  "composer.imageRecovery.failed": "Couldn’t continue with {engine}.",
   "composer.imageRecovery.retry": "Try again",
   "composer.imageRecovery.choices": "AI apps that can see images",
   "manage.failed.title": "Mivo couldn’t finish that",

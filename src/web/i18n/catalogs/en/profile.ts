@@ -34,7 +34,6 @@ export const EN_PROFILE = {
   "profile.learned.filter.empty": "No changes of this kind yet",
   "profile.learned.loadFailed.title": "Mivo couldn’t load the learning history",
   "profile.learned.loadFailed.body": "Try again to see what this teammate learned.",
-  "profile.chats.title": "Chats",
   "profile.chats.empty": "No chats yet.",
   "profile.chats.personal": "Your personal chats",
 } as const;

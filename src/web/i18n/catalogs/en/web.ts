@@ -10,15 +10,9 @@ export const EN_WEB = {
   "web.connect.body":
     "Mivo in your browser works through Mivo on your computer, and no computer is connected to this account yet. Install Mivo on your computer, then select Enable web under Mivo in the browser in Settings and connect it with this account.",
   "web.connect.check": "Check again",
-  "web.noInternet.title": "You’re offline",
-  "web.noInternet.body":
-    "Mivo in your browser needs the internet to reach Mivo on your computer. Check your connection, then try again.",
   "web.copy.title": "Mivo on your computer isn’t reachable",
   "web.copy.body": "Showing what you saw last.",
   "web.copy.placeholder": "Read-only while Mivo is unreachable",
   "web.copy.missing.title": "Chat unavailable",
   "web.copy.missing.body": "This chat isn’t available until Mivo on your computer is back.",
-  "web.connectorCallback.success": "Signed in. You can go back to Mivo.",
-  "web.connectorCallback.failure": "Couldn’t finish signing in. Go back to Mivo and try again.",
-  "web.connectorCallback.openMivo": "Open Mivo in this browser, then try signing in again.",
 } as const;

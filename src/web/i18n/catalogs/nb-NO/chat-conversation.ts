@@ -61,7 +61,6 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.menu.unpin": "Løsne",
   "chat.menu.archive": "Arkiver samtale",
   "chat.menu.delete": "Slett samtale",
-  "chat.continuationReserved": "I kø til den andre samtalen er ferdig med å bytte KI-app.",
   "chat.working": "{agent} jobber med det…",
   "chat.typing": "{agent} skriver…",
   "chat.answered": "{agent} har svart.",

@@ -54,8 +54,6 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.code.copyFailed": "Kunne ikke kopiere. Merk koden og kopier den selv.",
   "chat.code.paste": "Kommandoen er kopiert. Lim den inn i terminalen og trykk Enter når du er klar.",
   "chat.code.terminalFailed": "Kunne ikke åpne terminalen. Kopier koden og lim den inn der selv.",
-  "chat.code.automationUsage":
-    "Mivo åpner Terminal med en kommando du kan se gjennom. Kommandoen kjøres først når du trykker Enter.",
   "chat.continuation.quota.body":
     "KI-appen har nådd bruksgrensen. Mivo forbereder å fortsette denne samtalen med en annen KI-app.",
   "chat.continuation.quota.unavailable":
@@ -83,7 +81,6 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.views.retry": "Prøv igjen",
   "chat.views.expanded": "Vises i panelet",
   "chat.views.frameTitle": "Direktevisning: {title}",
-  "chat.views.report": "Rapporter dette",
   "chat.views.ready": "Klar",
   "chat.views.updated": "Oppdatert",
   "chat.views.groupCount": "{count, plural, other {# filer}}",

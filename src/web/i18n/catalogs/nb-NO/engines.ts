@@ -118,7 +118,6 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.field.model": "Modell",
   "engines.extensions.title": "Nettleserutvidelser",
   "engines.extensions.get": "Hent {engine}-utvidelsen for {browser}",
-  "engines.models.choose": "Velg modeller",
   "engines.models.description":
     "Slå modeller av eller på for samtaler. Nye modeller er på fra start. Auto bruker bare modeller som er på.",
   "engines.models.search":
@@ -154,7 +153,6 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.providers.remove": "Fjern",
   "engines.providers.keyLabel": "API-nøkkel for {provider}",
   "engines.providers.connected": "{count, plural, other {# av {total} tilkoblet}}",
-  "engines.details.details": "Detaljer",
   "engines.details.usage": "Gjenstående bruk",
   "engines.details.checkedToday": "Sjekket i dag kl. {time}",
   "engines.details.checkedOn": "Sjekket {date} kl. {time}",
@@ -185,11 +183,8 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.details.connection": "I Mivo",
   "engines.details.account": "Innlogging",
   "engines.details.selection": "I bruk",
-  "engines.details.selected": "Valgt",
   "engines.details.signInForUsage": "Logg inn for å sjekke bruksdata.",
-  "engines.details.noUsageData": "Mivo har ingen oppdaterte bruksdata for {app}.",
   "engines.details.modelsHeading": "Modeller i samtaler",
-  "engines.details.providersUnavailable": "Leverandørdetaljer er ikke tilgjengelige",
   "engines.details.modelsSearchPending": "Søk blant modeller",
   "engines.details.onOnly": "Bare modeller som er på",
   "engines.details.addProvider": "Legg til en leverandør",
@@ -217,6 +212,4 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.details.removeSharedTitle": "{app} kan ikke fjernes ennå",
   "engines.details.removeSharedBody": "En annen Mivo-konto på denne datamaskinen bruker den fortsatt.",
   "engines.badge.experimental": "Eksperimentell",
-  "engines.detail.unused": "Ingen teamkolleger bruker den ennå.",
-  "engines.detail.usedBy": "Denne KI-appen brukes av {agents}.",
 };

@@ -60,8 +60,6 @@ export const NB_FRAME: Translation<typeof EN_FRAME> = {
   "composer.hint.newline": "Enter legger til en linje · {modifier}+Enter sender",
   "composer.hint.send": "Enter sender · Shift+Enter legger til en linje",
   "composer.attach.button": "Legg ved",
-  "composer.attach.files": "Legg til filer",
-  "composer.attach.filesOrFolders": "Legg til filer eller mapper",
   "composer.attach.folder": "Legg til en mappe",
   "composer.attach.list": "Vedlegg",
   "composer.attach.remove": "Fjern {name}",
@@ -69,8 +67,6 @@ export const NB_FRAME: Translation<typeof EN_FRAME> = {
   "composer.attach.unreadable": "Mivo kunne ikke lese det du valgte. Velg andre filer eller en mappe.",
   "composer.attach.failed": "Noe gikk galt da du skulle velge dokumenter. Prøv igjen.",
   "composer.attach.failedTitle": "Kunne ikke legge ved dette",
-  "composer.attach.rejected":
-    "{count, plural, one {# sluppet element kan ikke legges ved. Bare filer, mapper og lenker fungerer.} other {# slippede elementer kan ikke legges ved. Bare filer, mapper og lenker fungerer.}}",
   "composer.attach.heicUnsupported":
     "Mivo kan ikke lese dette HEIC-bildet. Velg en annen fil, eller lagre det som JPEG.",
   "composer.attach.typeMismatch":
@@ -86,7 +82,6 @@ export const NB_FRAME: Translation<typeof EN_FRAME> = {
   "composer.attach.uploading": "Laster opp…",
   "composer.attach.notReady": "Ikke klar",
   "composer.attach.uploadFailed": "Vi kunne ikke laste opp {name}. Prøv igjen, eller fjern filen.",
-  "composer.attach.lost": "{name} var ikke kommet frem ennå. Velg den på nytt, eller fjern den.",
   "composer.attach.empty": "{name} er tom. Velg en annen fil.",
   "composer.attach.gone":
     "{name} er endret siden du valgte den, eller er borte. Velg den på nytt, eller fjern den.",
@@ -122,7 +117,6 @@ export const NB_FRAME: Translation<typeof EN_FRAME> = {
   "composer.imageRecovery.removeAndSend": "Fjern bildene og send",
   "composer.imageRecovery.settings": "Åpne innstillinger for KI-apper",
   "composer.imageRecovery.progress": "Fortsetter med {engine}…",
-  "composer.imageRecovery.failed": "Kunne ikke fortsette med {engine}.",
   "composer.imageRecovery.retry": "Prøv igjen",
   "composer.imageRecovery.choices": "KI-apper som kan se bilder",
   "manage.failed.title": "Mivo kunne ikke fullføre dette",

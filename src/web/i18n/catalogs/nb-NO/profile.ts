@@ -36,7 +36,6 @@ export const NB_PROFILE: Translation<typeof EN_PROFILE> = {
   "profile.learned.filter.empty": "Ingen endringer av denne typen ennå",
   "profile.learned.loadFailed.title": "Mivo kunne ikke laste inn læringshistorikken",
   "profile.learned.loadFailed.body": "Prøv igjen for å se hva denne teamkollegaen har lært.",
-  "profile.chats.title": "Samtaler",
   "profile.chats.empty": "Ingen samtaler ennå.",
   "profile.chats.personal": "Personlige samtaler",
 };

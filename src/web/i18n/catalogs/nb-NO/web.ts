@@ -13,15 +13,9 @@ export const NB_WEB: Translation<typeof EN_WEB> = {
   "web.connect.body":
     "Mivo i nettleseren går via Mivo på datamaskinen din, og ingen datamaskin er koblet til denne kontoen ennå. Installer Mivo på datamaskinen din, velg Aktiver nettilgang under Mivo i nettleseren i Innstillinger, og koble til med denne kontoen.",
   "web.connect.check": "Sjekk igjen",
-  "web.noInternet.title": "Du er ikke på nett",
-  "web.noInternet.body":
-    "Mivo i nettleseren trenger internett for å nå Mivo på datamaskinen din. Sjekk nettilkoblingen, og prøv igjen.",
   "web.copy.title": "Får ikke kontakt med Mivo på datamaskinen din",
   "web.copy.body": "Viser det du så sist.",
   "web.copy.placeholder": "Skrivebeskyttet mens Mivo ikke kan nås",
   "web.copy.missing.title": "Samtalen er utilgjengelig",
   "web.copy.missing.body": "Denne samtalen er ikke tilgjengelig før Mivo på datamaskinen din er tilbake.",
-  "web.connectorCallback.success": "Du er logget inn. Du kan gå tilbake til Mivo.",
-  "web.connectorCallback.failure": "Kunne ikke fullføre innloggingen. Gå tilbake til Mivo, og prøv igjen.",
-  "web.connectorCallback.openMivo": "Åpne Mivo i denne nettleseren, og prøv å logge inn på nytt.",
 };

@@ -62,7 +62,6 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.menu.unpin": "Desafixar",
   "chat.menu.archive": "Arquivar conversa",
   "chat.menu.delete": "Excluir conversa",
-  "chat.continuationReserved": "Na fila até a outra conversa terminar de mudar de app de IA.",
   "chat.working": "{agent} está trabalhando nisso…",
   "chat.typing": "{agent} está digitando…",
   "chat.answered": "{agent} respondeu.",

@@ -54,8 +54,6 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.code.copyFailed": "Não foi possível copiar. Selecione o código e copie manualmente.",
   "chat.code.paste": "Comando copiado. Cole no terminal e pressione Enter quando quiser executar.",
   "chat.code.terminalFailed": "Não foi possível abrir o terminal. Copie o código e cole no seu terminal.",
-  "chat.code.automationUsage":
-    "O Mivo abre o Terminal com um comando pronto para você revisar. O comando só é executado quando você pressiona Enter.",
   "chat.continuation.quota.body":
     "O app de IA atingiu o limite de uso. O Mivo está se preparando para continuar esta conversa com outro app de IA.",
   "chat.continuation.quota.unavailable":
@@ -83,7 +81,6 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.views.retry": "Tentar novamente",
   "chat.views.expanded": "Aberta no painel",
   "chat.views.frameTitle": "Visualização ao vivo: {title}",
-  "chat.views.report": "Relatar problema",
   "chat.views.ready": "Pronta",
   "chat.views.updated": "Atualizada",
   "chat.views.groupCount": "{count, plural, other {# arquivos}}",

@@ -118,7 +118,6 @@ export const PT_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.field.model": "Modelo",
   "engines.extensions.title": "Extensões do navegador",
   "engines.extensions.get": "Instalar a extensão do {engine} no {browser}",
-  "engines.models.choose": "Escolher modelos",
   "engines.models.description":
     "Ative ou desative modelos para as conversas. Novos modelos já vêm ativados. O Auto usa apenas os modelos ativados.",
   "engines.models.search":
@@ -156,7 +155,6 @@ export const PT_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.providers.keyLabel": "Chave de API do {provider}",
   "engines.providers.connected":
     "{count, plural, =1 {# de {total} conectado} other {# de {total} conectados}}",
-  "engines.details.details": "Detalhes",
   "engines.details.usage": "Uso restante",
   "engines.details.checkedToday": "Verificado hoje às {time}",
   "engines.details.checkedOn": "Verificado em {date} às {time}",
@@ -187,11 +185,8 @@ export const PT_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.details.connection": "No Mivo",
   "engines.details.account": "Login",
   "engines.details.selection": "Em uso",
-  "engines.details.selected": "Selecionado",
   "engines.details.signInForUsage": "Faça login para verificar o uso.",
-  "engines.details.noUsageData": "O Mivo não tem dados de uso atuais do {app}.",
   "engines.details.modelsHeading": "Modelos nas conversas",
-  "engines.details.providersUnavailable": "Detalhes dos provedores indisponíveis",
   "engines.details.modelsSearchPending": "Buscar modelos",
   "engines.details.onOnly": "Só modelos ativados",
   "engines.details.addProvider": "Adicionar um provedor",
@@ -219,6 +214,4 @@ export const PT_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.details.removeSharedTitle": "Ainda não é possível remover o {app}",
   "engines.details.removeSharedBody": "Outra conta do Mivo neste computador ainda usa esse app.",
   "engines.badge.experimental": "Experimental",
-  "engines.detail.unused": "Nenhum colega de equipe usa este app ainda.",
-  "engines.detail.usedBy": "Este app de IA é usado por {agents}.",
 };

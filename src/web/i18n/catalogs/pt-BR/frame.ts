@@ -60,8 +60,6 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "composer.hint.newline": "Enter adiciona uma linha · {modifier}+Enter envia",
   "composer.hint.send": "Enter envia · Shift+Enter adiciona uma linha",
   "composer.attach.button": "Anexar",
-  "composer.attach.files": "Adicionar arquivos",
-  "composer.attach.filesOrFolders": "Adicionar arquivos ou pastas",
   "composer.attach.folder": "Adicionar uma pasta",
   "composer.attach.list": "Anexos",
   "composer.attach.remove": "Remover {name}",
@@ -69,8 +67,6 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "composer.attach.unreadable": "O Mivo não conseguiu ler sua seleção. Escolha outros arquivos ou uma pasta.",
   "composer.attach.failed": "Algo deu errado ao escolher os documentos. Tente novamente.",
   "composer.attach.failedTitle": "Não foi possível anexar",
-  "composer.attach.rejected":
-    "{count, plural, one {# item solto não pode ser anexado. Só arquivos, pastas e links funcionam.} other {# itens soltos não podem ser anexados. Só arquivos, pastas e links funcionam.}}",
   "composer.attach.heicUnsupported":
     "O Mivo não consegue ler esta foto HEIC. Escolha outro arquivo ou salve-a como JPEG.",
   "composer.attach.typeMismatch":
@@ -87,7 +83,6 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "composer.attach.uploading": "Enviando…",
   "composer.attach.notReady": "Não está pronto",
   "composer.attach.uploadFailed": "Não foi possível enviar {name}. Tente novamente ou remova o arquivo.",
-  "composer.attach.lost": "{name} ainda não tinha chegado. Escolha o arquivo de novo ou remova-o.",
   "composer.attach.empty": "{name} está vazio. Escolha outro arquivo.",
   "composer.attach.gone":
     "{name} mudou desde que você o escolheu ou não existe mais. Escolha-o de novo ou remova-o.",
@@ -123,7 +118,6 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "composer.imageRecovery.removeAndSend": "Remover imagens e enviar",
   "composer.imageRecovery.settings": "Abrir configurações dos apps de IA",
   "composer.imageRecovery.progress": "Continuando com {engine}…",
-  "composer.imageRecovery.failed": "Não foi possível continuar com {engine}.",
   "composer.imageRecovery.retry": "Tentar de novo",
   "composer.imageRecovery.choices": "Apps de IA que veem imagens",
   "manage.failed.title": "O Mivo não conseguiu concluir essa ação",

@@ -36,7 +36,6 @@ export const PT_PROFILE: Translation<typeof EN_PROFILE> = {
   "profile.learned.filter.empty": "Nenhuma mudança desse tipo ainda",
   "profile.learned.loadFailed.title": "Mivo não conseguiu carregar o histórico de aprendizado",
   "profile.learned.loadFailed.body": "Tente novamente para ver o que este colega de equipe aprendeu.",
-  "profile.chats.title": "Conversas",
   "profile.chats.empty": "Nenhuma conversa ainda.",
   "profile.chats.personal": "Suas conversas pessoais",
 };

@@ -13,15 +13,9 @@ export const PT_WEB: Translation<typeof EN_WEB> = {
   "web.connect.body":
     "O Mivo no navegador funciona por meio do Mivo no seu computador, e ainda não há nenhum computador conectado a esta conta. Instale o Mivo no seu computador, selecione Ativar acesso pela web em Mivo no navegador, nas Configurações, e conecte com esta conta.",
   "web.connect.check": "Verificar de novo",
-  "web.noInternet.title": "Você está offline",
-  "web.noInternet.body":
-    "O Mivo no navegador precisa da internet para acessar o Mivo no seu computador. Verifique sua conexão e tente novamente.",
   "web.copy.title": "Não foi possível acessar o Mivo no seu computador",
   "web.copy.body": "Mostrando o que você viu por último.",
   "web.copy.placeholder": "Somente leitura enquanto o Mivo está indisponível",
   "web.copy.missing.title": "Conversa indisponível",
   "web.copy.missing.body": "Esta conversa só fica disponível quando o Mivo no seu computador voltar.",
-  "web.connectorCallback.success": "Login concluído. Você pode voltar ao Mivo.",
-  "web.connectorCallback.failure": "Não foi possível concluir o login. Volte ao Mivo e tente novamente.",
-  "web.connectorCallback.openMivo": "Abra o Mivo neste navegador e tente fazer login de novo.",
 };
