@@ -1,6 +1,7 @@
-import { mkdirSync, readdirSync, watch } from "node:fs";
+import { mkdirSync, readdirSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { watchFolder } from "@mivo/node/watch-folder";
 import type { HostCrashReporter } from "../../../../src/main/host";
 
 const DUMP = /\.dmp$/;
@@ -28,8 +29,8 @@ export function createCrashReporter(profile: () => string): HostCrashReporter {
       const folder = join(profile(), "crashes", "pending");
       mkdirSync(folder, { recursive: true });
       const seen = new Set<string>();
-      const collect = (maySend: boolean) => {
-        for (const name of readdirSync(folder).filter((entry) => DUMP.test(entry) && !seen.has(entry))) {
+      const collect = (names: readonly string[], maySend: boolean) => {
+        for (const name of names.filter((entry) => DUMP.test(entry) && !seen.has(entry))) {
           seen.add(name);
           const dump = join(folder, name);
           const sent = maySend ? send(dump, options.submitUrl) : Promise.resolve();
@@ -39,8 +40,8 @@ export function createCrashReporter(profile: () => string): HostCrashReporter {
         }
       };
       // Whoever left these had ended before it could ask whether they may go.
-      collect(false);
-      watch(folder, () => collect(uploads)).unref();
+      collect(readdirSync(folder), false);
+      watchFolder(folder, (names) => collect(names, uploads));
     },
     setUpload(upload) {
       uploads = upload;

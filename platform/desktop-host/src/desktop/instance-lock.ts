@@ -1,17 +1,8 @@
 import { randomUUID } from "node:crypto";
-import {
-  type FSWatcher,
-  linkSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  watch,
-  writeFileSync,
-} from "node:fs";
+import { linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { processStart } from "@mivo/node/process-start";
+import { watchFolder } from "@mivo/node/watch-folder";
 
 /** What a start that was turned away hands to the instance that runs. */
 interface SecondInstance {
@@ -43,8 +34,8 @@ export function takeInstanceLock(
     return null;
   }
 
-  const receive = () => {
-    for (const name of readdirSync(folder).filter((entry) => entry.endsWith(".json"))) {
+  const receive = (names: readonly string[]) => {
+    for (const name of names.filter((entry) => entry.endsWith(".json"))) {
       const path = join(folder, name);
       const second = JSON.parse(readFileSync(path, "utf8")) as SecondInstance;
       rmSync(path);
@@ -53,10 +44,10 @@ export function takeInstanceLock(
   };
   // What was left for an instance that had just ended is of no use to this one.
   for (const name of readdirSync(folder)) if (name !== HOLDER) rmSync(join(folder, name), { force: true });
-  const watcher: FSWatcher = watch(folder, receive);
+  const stopWatching = watchFolder(folder, receive);
   return {
     release() {
-      watcher.close();
+      stopWatching();
       rmSync(folder, { recursive: true, force: true });
     },
   };

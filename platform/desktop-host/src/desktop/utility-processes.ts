@@ -15,7 +15,7 @@ export const createProcesses = (): HostProcesses => ({
     child.on("message", (message) => events.emit("message", message));
     child.once("exit", (code, signal) => events.emit("exit", code, signal));
     // One that never started has no exit of its own.
-    child.once("error", () => child.pid === undefined && events.emit("exit", null, null));
+    child.on("error", () => child.pid === undefined && events.emit("exit", null, null));
     return {
       on: events.on,
       postMessage(message) {
