@@ -61,7 +61,8 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
 
   const command = locateMivo(locator);
   const environment = locatedRuntimeEnvironment(location, locator);
-  const run = processRunnerWithProxy(environment, createProcessRunner, audio.phoneCallHost);
+  const createRunner = (env: NodeJS.ProcessEnv) => startup.headStart(createProcessRunner(env));
+  const run = processRunnerWithProxy(environment, createRunner, audio.phoneCallHost);
   registerCodeTerminalIpc(channels, createCodeTerminal(run));
   registerOpenLocalPathIpc(channels, host.shell);
   const screen = startDesktopComputerUse({

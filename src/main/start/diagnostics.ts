@@ -3,8 +3,7 @@ import { join } from "node:path";
 import { rememberHome } from "@mivo/shared/redaction/personal-text";
 import { buildSettings } from "../app/build-settings";
 import { observeHandledErrors } from "../process/errors";
-import { createProcessRunner } from "../process/runner";
-import { locatedRuntimeEnvironment } from "../runtime/environment";
+import type { ProcessRunner } from "../process/runner";
 import { createEarlySentryBootstrap } from "../telemetry/bootstrap";
 import { registerTelemetryIpc } from "../telemetry/channels";
 import { createSentryClient } from "../telemetry/client/client";
@@ -25,17 +24,20 @@ import type { Startup } from "./start-parts";
 export interface Diagnostics {
   readonly telemetry: Telemetry;
   readonly health: DesktopHealthSnapshot;
-  readonly sources: Pick<ReportSources, "record">;
+  readonly sources: Pick<ReportSources, "record" | "runtimeVersion">;
 }
 
 type DiagnosticsParts = Pick<
   Startup,
   "host" | "build" | "buildId" | "channel" | "formats" | "location" | "locator"
->;
+> & {
+  /** Runs the Runtime's tool. */
+  readonly run: ProcessRunner;
+};
 
 /** From here on errors are reported, as far as the person allows it, and the page can tell about itself. */
 export function startDiagnostics(parts: DiagnosticsParts): Diagnostics {
-  const { host, build, channel, location, locator } = parts;
+  const { host, build, channel, location, locator, run } = parts;
   const { app, network } = host;
   const { home, userData, env } = location;
   const { crashProxy: tunnel } = buildSettings;
@@ -52,7 +54,6 @@ export function startDiagnostics(parts: DiagnosticsParts): Diagnostics {
   beginDesktopStartup(bootstrap.start(), app);
   watchMachine(app);
 
-  const run = createProcessRunner(locatedRuntimeEnvironment(location, locator));
   const sources = createDesktopReportSources({
     console,
     location,

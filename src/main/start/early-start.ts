@@ -24,7 +24,7 @@ import { resolveServiceUrls, startStop } from "./services";
 import { createLifetime, type Lifetime } from "./start-parts";
 
 /** Sets up what watches over the whole run, has the Runtime's store made ready, and goes on with all the rest. */
-export function setUp({ host, build, channel, links, startedAt }: EarlyStart): void {
+export function setUp({ host, build, channel, links, locator, headStart, startedAt }: EarlyStart): void {
   const { app } = host;
   const { platform, env } = process;
   const userData = app.path("userData");
@@ -40,8 +40,10 @@ export function setUp({ host, build, channel, links, startedAt }: EarlyStart): v
     runtimeTelemetryOff: telemetryPolicy.off,
   };
   const buildId = readOwnBuildId(app.appPath);
-  const locator = { platform, ...build, resourcesPath: app.resourcesPath, appPath: app.appPath };
-  const diagnostics = startDiagnostics({ host, build, buildId, channel, formats, location, locator });
+  const run = headStart(createProcessRunner(locatedRuntimeEnvironment(location, locator)));
+  const diagnostics = startDiagnostics({ host, build, buildId, channel, formats, location, locator, run });
+  // The page is going to want it. Asked now, it takes no process of its own.
+  void diagnostics.sources.runtimeVersion();
   const { telemetry } = diagnostics;
   if (formats.diagnostic) writeLogLine(formats.diagnostic);
 
@@ -87,6 +89,7 @@ export function setUp({ host, build, channel, links, startedAt }: EarlyStart): v
     build,
     location,
     locator,
+    run,
     primary,
     isQuitting,
     startedAt,
@@ -94,7 +97,6 @@ export function setUp({ host, build, channel, links, startedAt }: EarlyStart): v
   const setRelay = async () => {
     const services = resolveServiceUrls(app.argv, build.packaged);
     if (!primary || !services.ok) return false;
-    const run = createProcessRunner(locatedRuntimeEnvironment(location, locator));
     const tool = { location, services: services.urls, command: runningMivo(locator), run };
     return applyDevRelayOrExit(tool, startStop(app));
   };
@@ -111,6 +113,7 @@ export function setUp({ host, build, channel, links, startedAt }: EarlyStart): v
     channel,
     formats,
     locator,
+    headStart,
     diagnostics,
     location,
     telemetryPolicy,

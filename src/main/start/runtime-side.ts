@@ -18,7 +18,7 @@ export async function openRuntimeSide(
   command: string,
   run: ProcessRunner,
 ): Promise<RuntimeParts> {
-  const { host, platform, build, location, lifetime, quit, telemetryPolicy, windowShown } = startup;
+  const { host, platform, build, location, lifetime, quit, telemetryPolicy } = startup;
   const { app, safeStorage } = host;
   const file = accountFilePath(location.userData);
   const keyed =
@@ -37,9 +37,7 @@ export async function openRuntimeSide(
     mustTelemetryBeOff: telemetryPolicy.off,
     listener: {
       onStartupExits: setRuntimeStartFailure,
-      // Reports can wait for it, the window shall not.
-      onReady: () =>
-        void windowShown.happened.then(() => readRuntimeInstallId(command, run)).then(setRuntimeInstallId),
+      onReady: () => void readRuntimeInstallId(command, run).then(setRuntimeInstallId),
     },
     unlock:
       keyed &&

@@ -3,6 +3,7 @@ import type { BuildInfo, ChannelIdentity } from "../app/release-channel";
 import type { Signal } from "../app/signal";
 import type { DesktopHost } from "../host";
 import type { DesktopLocation } from "../runtime/environment";
+import type { HeadStart } from "../runtime/head-start";
 import type { RuntimeLocator } from "../runtime/locate";
 import type { StopSequence } from "../runtime/metadata-broker";
 import type { RuntimeTelemetryPolicy } from "../runtime/telemetry-policy";
@@ -41,6 +42,7 @@ export interface Startup {
   readonly formats: SystemFormats;
   readonly location: DesktopLocation;
   readonly locator: RuntimeLocator & { readonly version: string };
+  readonly headStart: HeadStart;
   readonly diagnostics: Diagnostics;
   readonly telemetryPolicy: RuntimeTelemetryPolicy;
   readonly links: ReturnLinks;

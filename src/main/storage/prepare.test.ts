@@ -124,6 +124,7 @@ describe("the start", () => {
       build,
       location: { home: root, userData: root, packaged: false, env: process.env },
       locator: { ...build, platform: "linux", resourcesPath: appPath, appPath },
+      run: createProcessRunner({ ...process.env, MIVO_RUNTIME_DIR: dirname(store) }),
       primary: true,
       isQuitting: () => isQuitting,
       startedAt: Date.now(),

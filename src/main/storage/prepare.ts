@@ -10,10 +10,10 @@ import { readTextOrNull } from "../files/shared-file";
 import type { HostApp, HostDialogs } from "../host";
 import { reportMainError } from "../process/errors";
 import { runPatiently } from "../process/patient-run";
-import { createProcessRunner, type ProcessRunner } from "../process/runner";
+import type { ProcessRunner } from "../process/runner";
 import { isPidInUse, isRecordedRunning, ownIdentity } from "../process/start-time";
 import { DaemonRecordSchema } from "../runtime/daemon-record";
-import { type DesktopLocation, locatedRuntimeEnvironment } from "../runtime/environment";
+import type { DesktopLocation } from "../runtime/environment";
 import { locateMivo, type RuntimeLocator } from "../runtime/locate";
 import { runtimeDirectory } from "../runtime/paths";
 import { readToolFailures, type ToolFailure } from "../runtime/tool-lines";
@@ -37,6 +37,8 @@ interface DesktopStorageOptions {
   readonly build: BuildInfo;
   readonly location: DesktopLocation;
   readonly locator: RuntimeLocator & { readonly version: string };
+  /** Runs the Runtime's tool. */
+  readonly run: ProcessRunner;
   /** Whether this is the one instance that may run. */
   readonly primary: boolean;
   readonly isQuitting: () => boolean;
@@ -68,9 +70,9 @@ export async function startDesktopStorage(options: DesktopStorageOptions): Promi
 
 /** Ends the process when the store cannot be used, or when the person wants to keep it as it is. */
 export async function prepareDesktopStore(
-  options: Pick<DesktopStorageOptions, "app" | "dialogs" | "location" | "locator">,
+  options: Pick<DesktopStorageOptions, "app" | "dialogs" | "location" | "locator" | "run">,
 ): Promise<boolean> {
-  const { app, dialogs, location, locator } = options;
+  const { app, dialogs, location, locator, run } = options;
   const ask = async (question: StoreQuestion, values: MessageArguments = {}) => {
     await app.whenReady();
     return askAboutStore(question, values, dialogs, storeDialogLocale(app.preferredLanguages()));
@@ -79,7 +81,7 @@ export async function prepareDesktopStore(
     const isReady = await prepareStoreGeneration({
       preserveDevServices: !location.packaged,
       command: locateMivo(locator),
-      run: createProcessRunner(locatedRuntimeEnvironment(location, locator)),
+      run,
       confirmReset: ask,
     });
     if (!isReady) app.exit(0);

@@ -1,9 +1,13 @@
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import type { DaemonAddress, StartSecrets } from "../daemon/start-daemon";
 import { writeDevRelay } from "../relay/configuration";
 import { readInstallId } from "../runtime/own-files";
 import { obstacleIn } from "../store/obstacle";
 import { RUNTIME_VERSION } from "../version";
+
+/** Makes this process the daemon, and says how it is reached; null when another process is that. */
+export type BecomeDaemon = (secrets: StartSecrets) => Promise<DaemonAddress | null>;
 
 export interface Terminal {
   readonly environment: Readonly<Record<string, string | undefined>>;
@@ -13,6 +17,8 @@ export interface Terminal {
   readLine(): Promise<string>;
   write(line: string): void;
   writeError(line: string): void;
+  /** Only in a process that was started for that. */
+  readonly becomeDaemon?: BecomeDaemon;
 }
 
 const USAGE = `Usage: mivo <command>
@@ -71,6 +77,9 @@ async function runCommand(
     case "secret":
       if (rest[0] !== "set") return null;
       await (await import("./secret-commands")).setSecret(directory, rest[1], terminal);
+      return 0;
+    case "__await-orders":
+      (await import("./coming-daemon")).awaitOrders(directory);
       return 0;
     case "__project-password":
       terminal.write(await (await import("./secret-commands")).setPassword(directory, terminal));

@@ -8,8 +8,10 @@ import { fileURLToPath } from "node:url";
 import { type RelayState, RelayStateSchema } from "@mivo/shared/relay/presence";
 import { z } from "zod";
 import { type DaemonRecord, readDaemonRecord } from "../daemon/daemon-record";
-import type { DaemonAddress, StartMessage, StartSecrets } from "../daemon/main";
+import type { DaemonAddress, StartSecrets } from "../daemon/start-daemon";
 import { newToken, ownerProof, ownerToken, secretsEqual } from "../runtime/access";
+import type { Order, Outcome } from "./coming-daemon";
+import type { BecomeDaemon } from "./command-line";
 
 const ANSWER_MS = 2000;
 const CONNECT_MS = 30_000;
@@ -68,80 +70,69 @@ async function tokenOf(daemon: DaemonRecord, ownerKey: string): Promise<string |
   return isProven ? token : null;
 }
 
-class DaemonStartError extends Error {
-  /** The operating system's or the database's name for the failure. */
-  readonly code: string | null;
-
-  constructor(message: string, code: string | null) {
-    super(message);
-    this.name = "DaemonStartError";
-    this.code = code;
-  }
+/** The owner's daemon of a folder, where it runs. */
+export async function joinDaemon(
+  directory: string,
+  ownerKey: string,
+): Promise<DaemonAddress | "none" | "another's"> {
+  const running = await findDaemon(directory);
+  if (!running) return "none";
+  const token = await tokenOf(running, ownerKey);
+  return token === null ? "another's" : { url: daemonUrl(running), token };
 }
 
 /**
- * Joins the owner's daemon of a folder, or starts one. Whoever else does so with the same key at the same time gets the
- * same one, because a daemon holds its folder's lock for as long as it lives. One that was left over from an owner who
- * is gone has to make room: nobody can prove to be that owner any more.
+ * Makes this process the owner's daemon of a folder, or joins the one that runs. Whoever else does so with the same key at
+ * the same time gets the same one, because a daemon holds its folder's lock for as long as it lives. One that was left over
+ * from an owner who is gone has to make room: nobody can prove to be that owner any more.
  */
-export async function connectDaemon(
+export async function startOrJoinDaemon(
   directory: string,
   secrets: StartSecrets,
-  onStarting: () => void,
+  becomeDaemon: BecomeDaemon,
 ): Promise<DaemonAddress> {
   const deadline = Date.now() + CONNECT_MS;
-  const join = async (): Promise<DaemonAddress | "none" | "another's"> => {
-    const running = await findDaemon(directory);
-    if (!running) return "none";
-    const token = await tokenOf(running, secrets.ownerKey);
-    return token === null ? "another's" : { url: daemonUrl(running), token };
-  };
-  let joined = await join();
-  if (typeof joined === "string") onStarting();
+  let joined = await joinDaemon(directory, secrets.ownerKey);
   while (typeof joined === "string") {
-    if (Date.now() > deadline) throw new DaemonStartError("The running daemon does not answer", null);
+    if (Date.now() > deadline) throw new Error("The running daemon does not answer");
     if (joined === "another's") await stopDaemon(directory);
-    const outcome = await startProcess(directory, secrets);
-    if (outcome.type === "started") return outcome.address;
-    if (outcome.type === "failed") throw new DaemonStartError(outcome.message, outcome.code);
+    const started = await becomeDaemon(secrets);
+    if (started) return started;
     const patience = Date.now() + OCCUPIED_MS;
     do {
-      joined = await join();
+      joined = await joinDaemon(directory, secrets.ownerKey);
       if (joined === "none") await sleep(20);
     } while (joined === "none" && Date.now() < patience);
   }
   return joined;
 }
 
-/** Starts a daemon in a process group of its own, so that it outlives the program that wanted it. */
-function startProcess(directory: string, secrets: StartSecrets): Promise<StartMessage> {
+/** Has a process of its own take the command, so that the daemon outlives whoever wanted it. */
+export function orderDaemon(directory: string, args: readonly string[], input: string): Promise<Outcome> {
   mkdirSync(directory, { recursive: true, mode: 0o700 });
   // What Node itself has to say of a crash then stands among the daemon's own lines.
   const log = openSync(join(directory, "runtime.log"), "a", 0o600);
-  const program = fileURLToPath(new URL("./daemon.js", import.meta.url));
-  const child = spawn(process.execPath, [program, directory], {
+  const tool = fileURLToPath(new URL("./mivo.js", import.meta.url));
+  const { MIVO_DESKTOP_VAULT_PIPE: _, ...env } = process.env;
+  const child = spawn(process.execPath, [tool, "__await-orders"], {
     cwd: directory,
-    env: process.env,
+    env,
     detached: true,
     stdio: ["ignore", "ignore", log, "ipc"],
     windowsHide: true,
   });
   closeSync(log);
   // Arguments and environment of a process can be read by all others of the same person.
-  child.send(secrets, () => {});
-  return new Promise((resolve) => {
-    const settle = (message: StartMessage) => {
+  const order: Order = { id: 0, args, input };
+  child.send(order, () => {});
+  return new Promise((resolve, reject) => {
+    child.once("message", (outcome) => {
       if (child.connected) child.disconnect();
       child.unref();
-      resolve(message);
-    };
-    child.once("message", (message) => settle(message as StartMessage));
-    child.once("error", (error: NodeJS.ErrnoException) =>
-      settle({ type: "failed", message: error.message, code: error.code ?? null }),
-    );
-    child.once("exit", (code, signal) =>
-      settle({ type: "failed", message: `The daemon ended at once (${signal ?? code})`, code: null }),
-    );
+      resolve(outcome as Outcome);
+    });
+    child.once("error", reject);
+    child.once("exit", (code, signal) => reject(new Error(`The daemon ended at once (${signal ?? code})`)));
   });
 }
 

@@ -22,21 +22,29 @@ import { serveEventSocket } from "./event-socket";
 import { createMcpServer } from "./mcp-server";
 import { createRoutes } from "./routes";
 
-interface DaemonOptions {
-  readonly directory: string;
-  /** The secret of the application that the daemon works for. */
-  readonly ownerKey?: string;
-  /** Where that application takes phone calls. */
+/** What the application that the daemon works for tells it, and nobody else may read. */
+export interface StartSecrets {
+  /** Proves who that application is. */
+  readonly ownerKey: string;
+  /** Where it takes phone calls. */
   readonly phoneCallHost?: PrivateEndpointAddress | undefined;
+}
+
+interface DaemonOptions extends Partial<StartSecrets> {
+  readonly directory: string;
   readonly environment?: Readonly<Record<string, string | undefined>>;
   readonly now?: () => number;
   /** Called once the daemon has stopped because someone asked it to over HTTP. */
   readonly onStopped?: () => void;
 }
 
-export interface Daemon {
+/** How a daemon is reached, and the key to it. */
+export interface DaemonAddress {
   readonly url: string;
   readonly token: string;
+}
+
+export interface Daemon extends DaemonAddress {
   readonly context: RuntimeContext;
   stop(): Promise<void>;
 }
