@@ -359,6 +359,20 @@ describe("a running application", () => {
     await expect.poll(() => posted).toMatch(/name="who"\r\n\r\ntiny\r\n.*\r\nMDMP/s);
   });
 
+  it("goes on though the process that draws ends again and again", async () => {
+    const drawing = async () => {
+      const metrics = (await page.evaluate(() => mivo.invoke("metrics"))) as ProcessMetric[];
+      return metrics.find(({ type }) => type === "graphics")?.pid ?? ended;
+    };
+    let ended = 0;
+    for (let time = 0; time < 7; time += 1) {
+      await expect.poll(drawing).not.toBe(ended);
+      ended = await drawing();
+      process.kill(ended, "SIGKILL");
+    }
+    await expect.poll(drawing).not.toBe(ended);
+  });
+
   it("hears of a page that crashed, and can load it again with its bridge", async () => {
     await expect(page.goto("chrome://crash")).rejects.toThrow();
     await tiny.wrote("revived");
