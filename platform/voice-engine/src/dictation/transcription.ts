@@ -1,8 +1,12 @@
-import { execFile, spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { execFile, execFileSync, spawn } from "node:child_process";
+import { constants, mkdirSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
+import { PassThrough } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import { type TarFile, unpackTar } from "@mivo/shared/values/tar";
@@ -10,8 +14,10 @@ import { dictionaryOf, grammarOf, KNOWN_SENTENCES, writtenForm } from "./known-s
 import { countLoudFrames, createSentences } from "./sentences";
 
 const RECOGNISER = "pocketsphinx_batch";
-/** Names the file with the sound that is to be heard. */
+/** Names the pipe with the sound that is to be heard. */
 const SENTENCE = "sentence";
+/** Between two looks whether the recogniser listens. */
+const LOOK_MS = 5;
 
 const run = promisify(execFile);
 
@@ -35,11 +41,28 @@ interface Heard {
   readonly misfit: number;
 }
 
-type Recogniser = (samples: Int16Array) => Promise<Heard>;
+/** Sound as it comes: 16-bit samples, 16000 a second. */
+type Sound = AsyncIterable<Buffer>;
+type Recogniser = (sound: Sound) => Promise<Heard>;
+
+/** Plays the sound into the pipe as soon as somebody reads there; rejects where they stop before its end. */
+async function play(sound: Sound, pipe: string, signal: AbortSignal): Promise<void> {
+  while (!signal.aborted) {
+    let fd: number;
+    try {
+      fd = openSync(pipe, constants.O_WRONLY | constants.O_NONBLOCK);
+    } catch {
+      await sleep(LOOK_MS);
+      continue;
+    }
+    return pipeline(sound, new Socket({ fd, readable: false, writable: true }));
+  }
+}
 
 /**
- * Starts Debian's recogniser, which hears one sentence after the other: most of its time goes into getting ready. The shell's
- * pipes are needed: it cannot open the sockets that Node's are.
+ * Starts Debian's recogniser, which hears one sentence after the other: most of its time goes into getting ready. From a pipe
+ * it hears what is said while it is said, and knows the words when the sentence ends. The shell's pipes are needed: it cannot
+ * open the sockets that Node's are.
  */
 function startRecogniser(folder: string, options: Readonly<Record<string, string>>): Recogniser {
   const args = Object.entries(options).flatMap(([name, value]) => [`-${name}`, value]);
@@ -49,17 +72,20 @@ function startRecogniser(folder: string, options: Readonly<Record<string, string
   program.stdin.on("error", () => {});
   program.once("error", () => program.stdout.destroy());
   const answers = createInterface({ input: program.stdout })[Symbol.asyncIterator]();
-  return async (samples) => {
-    writeFileSync(join(folder, `${SENTENCE}.raw`), samples);
+  return async (sound) => {
     program.stdin.write(`${SENTENCE}\n`);
+    const answered = new AbortController();
+    // Without the recogniser the shell still waits for what it is to hear.
+    play(sound, join(folder, `${SENTENCE}.raw`), answered.signal).catch(() => program.stdin.end());
     const { value, done } = await answers.next();
+    answered.abort();
     if (done) throw new Error("The recogniser has ended");
     const [, words = "", score] = value.match(/^(.*)\(\S+ (-?\d+)\)\s*$/s) ?? [];
     return { words: words.trim(), misfit: -Number(score) };
   };
 }
 
-type Listener = (samples: Int16Array) => Promise<string>;
+type Listener = (sound: Sound) => Promise<string>;
 
 const text = (path: string, content: string): TarFile => ({ path, content: Buffer.from(content) });
 
@@ -70,6 +96,7 @@ function openRecogniser(path: string, language: string): Listener {
     ...unpackTar(readFileSync(path)),
     ...(known ? [text("known.gram", grammarOf(known)), text("known.dict", dictionaryOf(known))] : []),
   ]);
+  execFileSync("mkfifo", [join(folder, `${SENTENCE}.raw`)]);
   const options = {
     hmm: join(folder, "en-us"),
     ...(known
@@ -87,21 +114,29 @@ function openRecogniser(path: string, language: string): Listener {
   let recogniser = startRecogniser(folder, options);
   // A sentence of the last recording may still be heard.
   const whenFree = createSerialQueue();
-  const recognise: Recogniser = (samples) =>
+  const recognise: Recogniser = (sound) =>
     whenFree(async () => {
       try {
-        return await recogniser(samples);
+        return await recogniser(sound);
       } catch (error) {
         recogniser = startRecogniser(folder, options);
         throw error;
       }
     });
-  if (!known) return async (samples) => (await recognise(samples)).words;
+  if (!known) return async (sound) => (await recognise(sound)).words;
 
   const sentences = known.sentences.join(" ");
   const unknown = `${SCRIPTED} of this language only these sentences are understood: ${sentences}`;
-  return async (samples) => {
-    const { words, misfit } = await recognise(samples);
+  return async (sound) => {
+    const heard: Buffer[] = [];
+    async function* keep() {
+      for await (const part of sound) {
+        heard.push(part);
+        yield part;
+      }
+    }
+    const { words, misfit } = await recognise(keep());
+    const samples = new Int16Array(Uint8Array.from(Buffer.concat(heard)).buffer);
     // Some other sentence is taken for the one that is least unlike it.
     const isMeant = misfit < WORST_MISFIT * countLoudFrames(samples);
     return (isMeant && writtenForm(known, words)) || unknown;
@@ -117,32 +152,47 @@ const isInstalled = () =>
     () => false,
   );
 
-/** Writes down what is said. Each sentence is heard while the person goes on speaking. */
+/** Writes down what is said, while it is said. */
 export async function openTranscription(path: string, language = "en") {
   const hear: Listener = (await isInstalled())
     ? openRecogniser(path, language)
     : async () => `${SCRIPTED} this computer has no speech recogniser.`;
   let sentences = createSentences();
+  /** The sentence that is being said. */
+  let sentence: PassThrough | null = null;
   let written: Promise<readonly string[]> = Promise.resolve([]);
 
-  function take(samples: Int16Array | null): void {
-    if (!samples) return;
+  function beginSentence(): PassThrough {
+    const sound = new PassThrough();
+    sound.on("error", () => {});
     written = written.then(async (before) => {
-      const said = await hear(samples);
+      const said = await hear(sound);
       const isRepeated = said.startsWith(SCRIPTED) && before.includes(said);
       return isRepeated ? before : [...before, said];
     });
     // Told by the end of the recording.
     written.catch(() => {});
+    return sound;
+  }
+  function endSentence(): void {
+    sentence?.end();
+    sentence = null;
   }
   return {
     begin() {
+      endSentence();
       sentences = createSentences();
       written = Promise.resolve([]);
     },
-    feed: (pcm: readonly number[]) => take(sentences.feed(pcm)),
+    feed(pcm: readonly number[]) {
+      const part = sentences.feed(pcm);
+      if (!part) return;
+      sentence ??= beginSentence();
+      sentence.write(Buffer.from(part.samples.buffer));
+      if (part.isLast) endSentence();
+    },
     async finish() {
-      take(sentences.end());
+      endSentence();
       return (await written).filter(Boolean).join(" ");
     },
   };
