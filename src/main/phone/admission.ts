@@ -60,6 +60,7 @@ export function admitPhoneCall({
     if (executable === null) return "voice_not_ready";
 
     const start = (line: CallLine) => {
+      chat.wake();
       const watch = watchSessionStream(connection, chat.status, tail, line.end);
       const coworker: BrainstormSide = {
         installed,

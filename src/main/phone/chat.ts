@@ -29,6 +29,8 @@ export interface CallChat {
   readonly status: SessionStatus;
   /** The number of its newest event. */
   readonly tail: () => Promise<number | null>;
+  /** Has the coworker's AI app get ready before the caller has said something. */
+  readonly wake: () => void;
   /** Gives whether the message was taken. */
   readonly send: (text: string, key: string, state: SessionState) => Promise<boolean>;
 }
@@ -69,6 +71,11 @@ export async function readChatForCall(
     async tail() {
       const page = await ask(sessionTools.events, { session_id, before_seq: Number.MAX_SAFE_INTEGER });
       return page?.next_seq ?? null;
+    },
+    wake() {
+      if (status.state !== "done" || isGone()) return;
+      // Where it cannot start, the first message tells so.
+      ask(sessionTools.resume, { session_id, warm: true }).catch(() => {});
     },
     async send(text, key, state) {
       if (isGone()) return false;

@@ -94,6 +94,10 @@ export function subscribeDrafts(listener: () => void, id?: string): () => void {
   };
 }
 
+/** Hears of each change that the person makes to one draft. */
+export const onDraftEdit = (id: string, listener: () => void): (() => void) =>
+  edits.subscribeTo(id, listener);
+
 function useDraftField<Field extends keyof Draft>(id: string, field: Field): Draft[Field] {
   const subscribe = useCallback((listener: () => void) => subscribeDrafts(listener, id), [id]);
   return useSyncExternalStore(subscribe, () => currentDraft(id)[field]);

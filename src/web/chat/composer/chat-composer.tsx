@@ -1,12 +1,14 @@
 import { firstMessageFate } from "@mivo/shared/records/first-message";
-import { type ReactNode, Suspense, useMemo } from "react";
+import { type ReactNode, Suspense, useEffect, useMemo } from "react";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useI18n } from "../../i18n/use-i18n";
 import { useLimitCompileState } from "../../limits/chat-gates";
 import { useBrainstormEnabled } from "../../stores/account";
+import { onDraftEdit } from "../../stores/drafts";
 import { composerState } from "../../stores/session-status";
 import { lazyComponent } from "../../ui/lazy-component";
 import { useReadOnly } from "../../ui/read-only";
+import { keepCoworkerAwake } from "../delivery/awake";
 import { steeringLabels } from "../delivery/steering";
 import { limitsPlaceholder } from "../notices/first-message-limits";
 import { useMoveNote } from "../notices/move-note";
@@ -44,6 +46,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
   const isPlain = aside === null;
   useArrivedDraft(open);
   const send = useComposerSend(open);
+  useEffect(() => onDraftEdit(draft.id, () => keepCoworkerAwake(chatId)), [chatId, draft.id]);
   const { pendingLabel, sendTitle, workingHint } = steeringLabels(
     // Nothing reaches a coworker who waits for an answer.
     open.turnFinished || open.waitsForPerson ? null : status,

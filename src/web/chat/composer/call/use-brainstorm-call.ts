@@ -10,6 +10,7 @@ import { pressedKey } from "../../../ui/keys";
 import { showErrorToast } from "../../../ui/toasts";
 import { bindBrainstormLoop } from "../../../voice/bind-loop";
 import { coworkerReplyLocale, isInsideOverlay, watchSessionForVoice } from "../../../voice/chat-adapters";
+import { keepCoworkerAwake } from "../../delivery/awake";
 import { setSpokenChat } from "../../delivery/flavour";
 import { openingPromptFor } from "../../delivery/open-intent";
 import { writeMessage } from "../../delivery/write-message";
@@ -62,6 +63,7 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
     return { working, approval: approval || waitsForPerson };
   });
   const start = useStableCallback((loop: BrainstormLoop) => {
+    keepCoworkerAwake(chatId);
     const isNew = model.turns.length + model.queued.length === 0;
     return loop.start(running, greets && isNew && !running);
   });
