@@ -25,7 +25,10 @@ function countInRow(calls: readonly { readonly from: number; readonly until: num
 
 /** Sends the first message of a new chat, and counts what the page asks the Runtime until the AI app has it. */
 export async function measureFirstMessage(page: Page): Promise<void> {
-  await page.getByRole("textbox", { name: "Message Ana" }).fill("say Hello there");
+  // As slowly as a person writes: what the page does meanwhile is done by the time they press Enter.
+  await page
+    .getByRole("textbox", { name: "Message Ana" })
+    .pressSequentially("say Hello there", { delay: 60 });
   const begun = new Map<Request, number>();
   const calls: { readonly tool: string; readonly from: number; readonly until: number }[] = [];
   const begin = (request: Request) => void begun.set(request, performance.now());

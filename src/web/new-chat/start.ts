@@ -30,6 +30,7 @@ import {
   draftsLoaded,
   newChatDraftKey,
   personalDraftKey,
+  sendKeyFor,
   subscribeDrafts,
 } from "../stores/drafts";
 import { useKeyedStore } from "../stores/keyed-store";
@@ -194,7 +195,10 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     // Until it has arrived, the draft and then the chat hold it twice: as it was written and as it goes out.
     if (!fitsRecordSize([text, message]))
       return { ok: false, kind: "runtime", error: MESSAGE_TOO_LONG_REFUSAL };
-    const key = await draft.reserveSendKey(message);
+    if (!(await draftsLoaded())) return { ok: false, kind: "draft" };
+    const wanted = sendKeyFor(draftId, message);
+    planner.prepare(client, wanted);
+    const key = await draft.reserveSendKey(message, wanted);
     if (key === null) return { ok: false, kind: "draft" };
     takenBack.delete(key);
     await abandoner.settled();

@@ -29,6 +29,8 @@ export function createProjectChatStarter(
   const planners = new Map<string, ChatStartPlanner>();
 
   return {
+    // The project's folder is there.
+    prepare() {},
     async run(client, request: StartRequest) {
       const project = findProject();
       if (!project || !(await ensureLead(project, getCoworker().id, request)))

@@ -58,6 +58,7 @@ export function createPersonalChatStarter(getCoworker: () => Row<"coworkers">): 
 
   return {
     run,
+    prepare: (client, key) => void reserveOnce(client, key),
     async chatOf(client, key) {
       const reserved = await reserveOnce(client, key);
       return "ok" in reserved ? null : reserved.chat.chat_id;

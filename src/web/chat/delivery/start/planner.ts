@@ -39,6 +39,8 @@ export interface ChatStartPlanner {
 
 /** Starts chats with one coworker alone. */
 export interface PersonalChatStarter extends ChatStartPlanner {
+  /** Gets ready what the start with this key takes, while its message is still being stored. */
+  prepare(client: RuntimeCaller, key: string): void;
   /** The chat that the message with this key starts or has started; null where the Runtime does not say. */
   chatOf(client: RuntimeCaller, key: string): Promise<string | null>;
 }
