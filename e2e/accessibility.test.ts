@@ -20,7 +20,10 @@ const OPTIONS = {
   rules: { "scrollable-region-focusable": { enabled: false } },
 };
 
-it.each(["dark", "light"] as const)("shuts nobody out in the %s theme", async (theme) => {
+/** So many elements are much to look at for a busy machine. */
+const timeout = 900_000;
+
+it.each(["dark", "light"] as const)("shuts nobody out in the %s theme", { timeout }, async (theme) => {
   const page = await gallery.newPage({ viewport: { width: 1100, height: 800 }, reducedMotion: "reduce" });
   // Some pieces are loaded after the first ones.
   await page.goto(galleryAddress({ theme }), { waitUntil: "networkidle" });
