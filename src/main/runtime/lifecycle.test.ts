@@ -8,7 +8,7 @@ import { createProcessRunner } from "../process/runner";
 import { isPidInUse } from "../process/start-time";
 import { readDaemonRecord } from "./daemon-record";
 import { runtimeEnvironment } from "./environment";
-import { openRuntime, type RuntimeOptions, type RuntimeSide } from "./lifecycle";
+import { openRuntime, QUIT_BOUND_MS, type RuntimeOptions, type RuntimeSide } from "./lifecycle";
 
 const command = fileURLToPath(new URL("fixtures/mivo.mjs", import.meta.url));
 const QUITTING = { error: "Mivo is quitting" };
@@ -81,7 +81,7 @@ it("quits in time although connecting and stopping hang", async () => {
   const started = Date.now();
   await runtime.stop();
   // Three seconds for the answer; another five would pass if the tool were only asked to end.
-  expect(Date.now() - started).toBeLessThan(7000);
+  expect(Date.now() - started).toBeLessThan(QUIT_BOUND_MS);
   expect(await connecting).toEqual(QUITTING);
 });
 
