@@ -12,6 +12,7 @@ beforeAll(async () => {
   await mkdir(join(folder, "web/assets"), { recursive: true });
   await writeFile(join(folder, "web/index.html"), "the page");
   await writeFile(join(folder, "web/assets/a b.js"), "a script");
+  await writeFile(join(folder, "web/worklet.js"), "a script by a fixed name");
   await writeFile(join(folder, "secret.txt"), "a secret");
   await symlink(join(folder, "secret.txt"), join(folder, "web/assets/link.js"));
 });
@@ -38,6 +39,15 @@ describe("a bundle", () => {
     expect(await response.text()).toBe(text);
     expect(response.status).toBe(text ? 200 : 404);
     expect(response.headers.get("Content-Security-Policy")).toBe(APP_PAGE_CSP);
+  });
+
+  it("lets the browser keep only what never changes under its name", async () => {
+    const source: PageSource = { kind: "bundle", root: join(folder, "web") };
+    const kept = async (path: string) =>
+      (await ask(source, `mivo://app${path}`, readAddress)).headers.has("Cache-Control");
+    // A file that an update took away is answered with the page.
+    const paths = ["/", "/assets/a%20b.js", "/worklet.js", "/assets/gone.js", "/assets"];
+    expect(await Promise.all(paths.map(kept))).toEqual([false, true, false, false, false]);
   });
 
   it("finds the files that an update brings while the page is open", async () => {

@@ -46,7 +46,11 @@ export function createSchemeHandler(
 ): (request: Request) => Promise<Response> {
   const load = source.kind === "dev" ? devServer(source.url, fetch) : bundle(source.root, fetch);
   return async ({ url }) =>
-    withPageCsp(isAppPageUrl(url) ? await load(new URL(url)) : new Response(null, { status: 404 }));
+    withHeader(
+      isAppPageUrl(url) ? await load(new URL(url)) : new Response(null, { status: 404 }),
+      "Content-Security-Policy",
+      APP_PAGE_CSP,
+    );
 }
 
 type PageLoader = (address: URL) => Promise<Response>;
@@ -61,6 +65,8 @@ const devServer =
   };
 
 const PAGE = "index.html";
+/** The build names the files in it after their content. */
+const ASSETS = "assets";
 
 function bundle(root: string, fetch: HostNetwork["fetch"]): PageLoader {
   let files: ReadonlySet<string> = new Set();
@@ -68,7 +74,12 @@ function bundle(root: string, fetch: HostNetwork["fetch"]): PageLoader {
     const find = () => resolveAppFile(root, pathname, files);
     // An update may replace the files while Mivo runs: a page that is loaded again finds the new ones.
     if (find() === join(root, PAGE)) files = await listAppFiles(root);
-    return fetch(pathToFileURL(find()).href);
+    const file = find();
+    const response = await fetch(pathToFileURL(file).href);
+    // A page that is loaded again then takes them as they are, with its scripts compiled.
+    return file.startsWith(join(root, ASSETS) + sep)
+      ? withHeader(response, "Cache-Control", "max-age=31536000, immutable")
+      : response;
   };
 }
 
@@ -99,9 +110,9 @@ function decodePath(path: string): string {
   }
 }
 
-export function withPageCsp(response: Response): Response {
+function withHeader(response: Response, name: string, value: string): Response {
   const { body, status, statusText } = response;
   const headers = new Headers(response.headers);
-  headers.set("Content-Security-Policy", APP_PAGE_CSP);
+  headers.set(name, value);
   return new Response(body, { status, statusText, headers });
 }
