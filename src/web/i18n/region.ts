@@ -1,3 +1,4 @@
+import { LOCALES } from "@mivo/shared/i18n/locales";
 import { type DeviceRegion, DeviceRegionSchema } from "@mivo/shared/records/device-region";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useSyncExternalStore } from "react";
@@ -9,7 +10,14 @@ export const regionStore = createExternalStore<DeviceRegion>({ region: "system",
 
 const DEFAULT_FORMAT_LOCALE = "en-GB";
 
-const isSupported = keptPer((tag: string) => Intl.DateTimeFormat.supportedLocalesOf(tag).length > 0);
+const languageOf = (tag: string): string => new Intl.Locale(tag).language;
+
+/** The platform takes a frame's time to find out what it formats for. Mivo's own languages are among that. */
+const isSupported = keptPer(
+  (tag: string) =>
+    LOCALES.some((locale) => languageOf(locale) === languageOf(tag)) ||
+    Intl.DateTimeFormat.supportedLocalesOf(tag).length > 0,
+);
 
 function localeOfSetting<Fallback>(setting: DeviceRegion, fallback: Fallback): string | Fallback {
   const tag = setting.region === "system" ? setting.system_locale : setting.region;
