@@ -1,5 +1,6 @@
 import { CHANNELS, type Channel, type PushMember, type RequestMember } from "@mivo/shared/bridge/channels";
 import type { BridgePush, BridgeRequest, PushBody, RequestAnswer } from "@mivo/shared/bridge/requests/define";
+import type { AnySchema } from "@mivo/shared/values/any-schema";
 import type { z } from "zod";
 import type { ChannelEvent, HostChannels, HostFrame, HostPage } from "../host";
 import { isAppPageUrl } from "./page-url";
@@ -17,11 +18,11 @@ interface AppSender {
   readonly frame: HostFrame;
 }
 
-interface ChannelHandler<Request extends BridgeRequest, Payload extends z.ZodType> {
+interface ChannelHandler<Request extends BridgeRequest, Payload extends AnySchema> {
   /** For a handler that answers what does not fit by itself: what it takes instead. */
   readonly payload?: Payload;
   /** Answers a payload that does not fit; without it the page's call fails with what is wrong. */
-  readonly refuse?: (error: z.ZodError) => RequestAnswer<Request>;
+  readonly refuse?: (error: z.core.$ZodError) => RequestAnswer<Request>;
   readonly handle: (
     payload: z.output<Payload>,
     sender: AppSender,
@@ -40,7 +41,7 @@ const channelOf = (member: RequestMember | PushMember): Channel =>
  */
 export function registerChannel<
   Request extends BridgeRequest,
-  Payload extends z.ZodType = Request["payload"],
+  Payload extends AnySchema = Request["payload"],
 >(
   channels: HostChannels,
   request: Request,

@@ -1,4 +1,4 @@
-import { z } from "zod";
+import * as z from "zod/mini";
 
 // A view is a small page of the Runtime's on the loopback address, embedded in a frame of the page. All
 // shapes here are strict.
@@ -11,17 +11,17 @@ function isViewOrigin(text: string): boolean {
 }
 
 export const ViewFrameRegisterSchema = z.strictObject({
-  mount_id: z.string().min(1),
-  origin: z.string().refine(isViewOrigin),
+  mount_id: z.string().check(z.minLength(1)),
+  origin: z.string().check(z.refine(isViewOrigin)),
 });
 
 export const ViewFrameReplySchema = z.discriminatedUnion("ok", [
-  z.strictObject({ ok: z.literal(true), frame_id: z.string().min(1) }),
+  z.strictObject({ ok: z.literal(true), frame_id: z.string().check(z.minLength(1)) }),
   z.strictObject({ ok: z.literal(false), error: z.enum(["invalid", "refused"]) }),
 ]);
 export type ViewFrameReply = z.infer<typeof ViewFrameReplySchema>;
 
-export const ViewFrameRevokeSchema = z.strictObject({ frame_id: z.string().min(1) });
+export const ViewFrameRevokeSchema = z.strictObject({ frame_id: z.string().check(z.minLength(1)) });
 
 export const ViewFrameRevokedSchema = z.strictObject({ ok: z.literal(true) });
 export type ViewFrameRevoked = z.infer<typeof ViewFrameRevokedSchema>;

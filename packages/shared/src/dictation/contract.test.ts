@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
 import { fieldFates } from "../values/field-fates";
+import { DictationSpeechCancellation } from "./cancellation";
 import {
   DictationRequest,
-  DictationSpeechCancellation,
   DictationSpeechReply,
   DictationSpeechRequest,
   DictationStatus,

@@ -83,7 +83,3 @@ export const DictationSpeechReply = z.discriminatedUnion("ok", [
   }),
 ]);
 export type DictationSpeechReply = z.infer<typeof DictationSpeechReply>;
-
-/** The main process ended a recording by itself. */
-export const DictationSpeechCancellation = z.strictObject({ action: z.literal("cancel"), sessionId });
-export type DictationSpeechCancellation = z.infer<typeof DictationSpeechCancellation>;

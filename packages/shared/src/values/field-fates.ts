@@ -1,4 +1,4 @@
-import type { z } from "zod";
+import type { AnySchema } from "./any-schema";
 
 export type FieldFate = "refused" | "kept" | "dropped";
 
@@ -6,7 +6,7 @@ export type FieldFate = "refused" | "kept" | "dropped";
  * For tests of contracts: what becomes of a field that nobody declared, in every object inside a valid
  * sample, by the object's path ("" for the sample itself).
  */
-export function fieldFates(schema: z.ZodType, sample: object): Record<string, FieldFate> {
+export function fieldFates(schema: AnySchema, sample: object): Record<string, FieldFate> {
   const fates: Record<string, FieldFate> = {};
   const visit = (path: readonly string[], value: unknown) => {
     if (typeof value !== "object" || value === null) return;
@@ -18,7 +18,7 @@ export function fieldFates(schema: z.ZodType, sample: object): Record<string, Fi
   return fates;
 }
 
-function fateAt(schema: z.ZodType, sample: object, path: readonly string[]): FieldFate {
+function fateAt(schema: AnySchema, sample: object, path: readonly string[]): FieldFate {
   const value = structuredClone(sample);
   const object = objectAt(value, path);
   // A map takes any name, with a value like its others.

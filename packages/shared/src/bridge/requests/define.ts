@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { AnySchema } from "../../values/any-schema";
 import type { ReadonlyDeep } from "../../values/readonly-deep";
 import type { PushMember, RequestMember } from "../channels";
 
@@ -7,11 +8,11 @@ import type { PushMember, RequestMember } from "../channels";
 
 interface Entry {
   /** Without it nothing goes with the request. */
-  readonly payload?: z.ZodType;
-  readonly reply: z.ZodType;
+  readonly payload?: AnySchema;
+  readonly reply: AnySchema;
 }
 
-export interface BridgeRequest<Payload extends z.ZodType = z.ZodType, Reply extends z.ZodType = z.ZodType> {
+export interface BridgeRequest<Payload extends AnySchema = AnySchema, Reply extends AnySchema = AnySchema> {
   /** The member of the bridge that sends it. */
   readonly member: RequestMember;
   readonly payload: Payload;
@@ -19,7 +20,7 @@ export interface BridgeRequest<Payload extends z.ZodType = z.ZodType, Reply exte
 }
 
 type RequestOf<Own extends Entry> = BridgeRequest<
-  Own extends { readonly payload: infer Payload extends z.ZodType } ? Payload : z.ZodUndefined,
+  Own extends { readonly payload: infer Payload extends AnySchema } ? Payload : z.ZodUndefined,
   Own["reply"]
 >;
 
@@ -51,16 +52,16 @@ export type RequestAnswer<Request extends BridgeRequest> = ReadonlyDeep<z.input<
 export type RequestReply<Request extends BridgeRequest> = z.output<Request["reply"]>;
 
 /** Something that the main process tells every page by itself. */
-export interface BridgePush<Body extends z.ZodType = z.ZodType> {
+export interface BridgePush<Body extends AnySchema = AnySchema> {
   /** The member of the bridge that brings it. */
   readonly member: PushMember;
   readonly body: Body;
 }
 
 /** The pushes of a subject: what each says, by the bridge members that bring them. */
-export function definePushes<const Table extends { readonly [Member in PushMember]?: z.ZodType }>(
+export function definePushes<const Table extends { readonly [Member in PushMember]?: AnySchema }>(
   table: Table,
-): { readonly [Member in keyof Table]: Table[Member] extends z.ZodType ? BridgePush<Table[Member]> : never } {
+): { readonly [Member in keyof Table]: Table[Member] extends AnySchema ? BridgePush<Table[Member]> : never } {
   const pushes = Object.entries(table).map(([member, body]) => [member, { member, body }]);
   return Object.fromEntries(pushes);
 }

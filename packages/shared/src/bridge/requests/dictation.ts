@@ -1,7 +1,7 @@
 import { z } from "zod";
+import { DictationSpeechCancellation } from "../../dictation/cancellation";
 import {
   DictationRequest,
-  DictationSpeechCancellation,
   DictationSpeechReply,
   DictationSpeechRequest,
   DictationStatus,
