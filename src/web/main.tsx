@@ -1,3 +1,4 @@
+import "./first-requests";
 import "./no-eval";
 import { firstTexts } from "./first-texts";
 import { mountApp } from "./shell/mount";

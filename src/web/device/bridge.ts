@@ -9,6 +9,7 @@ import type {
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { installPowerPage, pagePowerEpoch } from "@mivo/shared/runtime/calling/power-epoch";
 import { z } from "zod";
+import { takeAnswer } from "./asked-ahead";
 
 declare global {
   interface Window {
@@ -43,7 +44,8 @@ export async function askBridge<Request extends BridgeRequest>(
   ...payload: RequestArguments<Request>
 ): Promise<RequestReply<Request>> {
   const ask = bridge?.[member] as ((...payload: readonly unknown[]) => Promise<unknown>) | undefined;
-  return reply.parse(await ask?.(...payload)) as RequestReply<Request>;
+  const known = takeAnswer(member, payload);
+  return reply.parse(await (known ?? ask?.(...payload))) as RequestReply<Request>;
 }
 
 /** Hears of what the main process tells by itself, until the returned function is called. What does not fit is dropped. */
