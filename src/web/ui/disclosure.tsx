@@ -10,7 +10,8 @@ export const detailsTrack = (expanded: boolean): MessageKey =>
 interface DisclosureProps {
   readonly label: ReactNode | ((expanded: boolean) => ReactNode);
   readonly track?: MessageKey;
-  readonly children: ReactNode;
+  /** Called when it is open, where making them is work. */
+  readonly children: ReactNode | (() => ReactNode);
 }
 
 /** A quiet line that opens what belongs to it. */
@@ -34,7 +35,11 @@ export function Disclosure({ label, track, children }: DisclosureProps) {
         </span>
         {typeof label === "function" ? label(expanded) : label}
       </BaseButton>
-      {expanded && <div className="flex w-full min-w-0 flex-col gap-space-8">{children}</div>}
+      {expanded && (
+        <div className="flex w-full min-w-0 flex-col gap-space-8">
+          {typeof children === "function" ? children() : children}
+        </div>
+      )}
     </div>
   );
 }

@@ -47,7 +47,10 @@ interface ChatLayoutProps extends ScreenFrame {
 const COLUMN_CLASS =
   "overflow-y-auto [scrollbar-gutter:stable] px-[max(var(--spacing-space-32),calc((100%-var(--spacing-measure))/2))] phone:px-space-16";
 
-/** The frame of every chat. */
+/**
+ * The frame of every chat. What it looks for with `:has` stands beside the transcript: to look for it around that would
+ * have the browser search all of the chat for each word that the coworker writes.
+ */
 export function ChatLayout(props: ChatLayoutProps) {
   const {
     title,
@@ -70,10 +73,10 @@ export function ChatLayout(props: ChatLayoutProps) {
           {participants}
         </ChatTitle>
       </ChatHeader>
-      <div className="relative flex min-h-0 flex-1 has-[>[data-covers-page]]:*:first:invisible">
+      <div className="relative flex min-h-0 flex-1">
         <ComposerDropZone
           draftId={draftId}
-          className="group/chat relative flex min-h-0 min-w-0 flex-1 flex-col transition-[visibility] duration-(--duration-sheet)"
+          className="relative flex min-h-0 min-w-0 flex-1 flex-col transition-[visibility] duration-(--duration-sheet) has-[~[data-covers-page]]:invisible"
         >
           {props.strip}
           <TranscriptScroller
@@ -85,7 +88,7 @@ export function ChatLayout(props: ChatLayoutProps) {
                 : undefined
             }
             jumpLabel={text("chat.newMessages")}
-            className={`flex flex-col gap-space-16 py-space-20 group-has-data-in-call/chat:pb-voice-end-clearance ${COLUMN_CLASS}`}
+            className={`flex flex-col gap-space-16 py-space-20 group-has-[~*_[data-in-call]]/transcript:pb-voice-end-clearance ${COLUMN_CLASS}`}
           >
             {!isReadOnly && <BannerSlot banner={banner} />}
             {children}

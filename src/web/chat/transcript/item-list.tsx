@@ -1,9 +1,11 @@
-import { memo, useMemo } from "react";
+import { memo, useContext, useMemo, useRef } from "react";
 import type { I18n } from "../../i18n/use-i18n";
 import { RawText } from "../../ui/disclosure";
+import { MessageFocusContext } from "../markdown/search-marks";
+import { estimatedHeight } from "../markdown/written-text";
 import { helperCardTitle } from "../wording/helper-texts";
 import { PermissionInsteadNote } from "../wording/permission-texts";
-import { groupSteps } from "../wording/step-runs";
+import { createStepFolder, type ItemEntry } from "../wording/step-runs";
 import { permissionOutcome, stepDetailsText } from "../wording/step-texts";
 import { DeliveredMessage } from "./delivered-message";
 import { EndingNote } from "./ending-note";
@@ -12,6 +14,8 @@ import { LearningNotice } from "./learning-notice";
 import { LimitsBlockedCard } from "./limits-blocked";
 import { helperGroupState } from "./model/helper-groups";
 import type { HelperGroup, StepItem, TranscriptItem } from "./model/model";
+import { keepList } from "./model/remember";
+import { NearView } from "./near-view";
 import { PermissionGroup, type PermissionHandlers } from "./permission/card";
 import { QuotableMessage } from "./quote/quotable-message";
 import { StepBody, StepRun } from "./step-card";
@@ -45,28 +49,88 @@ interface TranscriptItemListProps extends ItemContext {
 /** What a coworker did and said in a turn, in its order. */
 export const TranscriptItemList = memo(function TranscriptItemList(props: TranscriptItemListProps) {
   const { items, ...context } = props;
-  const { scheduled, running, taskNames, text } = context;
-  const entries = useMemo(() => groupSteps(items, scheduled, running), [items, scheduled, running]);
+  const { scheduled, running } = context;
+  const fold = useMemo(() => createStepFolder(scheduled, running), [scheduled, running]);
+  const entries = useMemo(() => fold(items), [fold, items]);
+  const focus = useContext(MessageFocusContext);
+  const [first = [], ...others] = useStretches(entries);
   return (
     <div className="flex min-w-0 flex-col gap-space-12 empty:hidden">
-      {entries.map((entry) =>
-        entry.type === "item" ? (
-          <TranscriptItemView key={entry.item.key} {...context} item={entry.item} />
-        ) : (
-          <StepRun
-            key={entry.key}
-            count={entry.steps.length - (entry.live ? 1 : 0)}
-            live={entry.live?.step}
-            taskNames={taskNames}
-            text={text}
-          >
-            {entry.steps.map((step) => (
-              <TranscriptItemView key={step.key} {...context} item={step} />
-            ))}
-          </StepRun>
-        ),
-      )}
+      {first.map((entry) => (
+        <EntryView key={keyOf(entry)} {...context} entry={entry} />
+      ))}
+      {others.map((stretch, index) => (
+        <NearView
+          // biome-ignore lint/suspicious/noArrayIndexKey: stretches are only added.
+          key={index}
+          estimate={stretch.reduce((height, entry) => height + estimatedEntryHeight(entry), 0)}
+          startsNear={index >= others.length - 2}
+          isWanted={focus !== null && stretch.some((entry) => holds(entry, focus.seq))}
+        >
+          <Stretch {...context} entries={stretch} />
+        </NearView>
+      ))}
     </div>
+  );
+});
+
+/** So many entries are drawn, or left out, together. */
+const STRETCH = 40;
+
+/** A long turn in pieces, each of which stays the same while nothing in it changes. */
+function useStretches(entries: readonly ItemEntry[]): readonly (readonly ItemEntry[])[] {
+  const known = useRef<readonly (readonly ItemEntry[])[]>([]);
+  return useMemo(() => {
+    const count = Math.ceil(entries.length / STRETCH);
+    known.current = Array.from({ length: count }, (_, index) =>
+      keepList(known.current[index], entries.slice(index * STRETCH, (index + 1) * STRETCH)),
+    );
+    return known.current;
+  }, [entries]);
+}
+
+const GAP = 12;
+const FOLDED = 20;
+const estimatedEntryHeight = (entry: ItemEntry): number =>
+  GAP + (entry.type === "item" && entry.item.type === "text" ? estimatedHeight(entry.item.text) : FOLDED);
+
+const holds = (entry: ItemEntry, seq: number): boolean =>
+  entry.type === "item" &&
+  entry.item.type === "text" &&
+  entry.item.sources.some((source) => source.seq === seq);
+
+const keyOf = (entry: ItemEntry): string => (entry.type === "item" ? entry.item.key : entry.key);
+
+interface StretchProps extends ItemContext {
+  readonly entries: readonly ItemEntry[];
+}
+
+const Stretch = memo(function Stretch({ entries, ...context }: StretchProps) {
+  return (
+    <div className="flex min-w-0 flex-col gap-space-12">
+      {entries.map((entry) => (
+        <EntryView key={keyOf(entry)} {...context} entry={entry} />
+      ))}
+    </div>
+  );
+});
+
+interface EntryViewProps extends ItemContext {
+  readonly entry: ItemEntry;
+}
+
+const EntryView = memo(function EntryView({ entry, ...context }: EntryViewProps) {
+  if (entry.type === "item") return <TranscriptItemView {...context} item={entry.item} />;
+  const { steps, live } = entry;
+  return (
+    <StepRun
+      count={steps.length - (live ? 1 : 0)}
+      live={live?.step}
+      taskNames={context.taskNames}
+      text={context.text}
+    >
+      {() => steps.map((step) => <TranscriptItemView key={step.key} {...context} item={step} />)}
+    </StepRun>
   );
 });
 

@@ -74,7 +74,7 @@ export function TranscriptScroller(props: TranscriptScrollerProps) {
   };
 
   return (
-    <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+    <div className="group/transcript relative flex min-h-0 min-w-0 flex-1 flex-col">
       <section
         ref={attach}
         aria-label={label}

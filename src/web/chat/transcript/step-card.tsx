@@ -173,7 +173,8 @@ interface StepRunProps {
   readonly live?: StepRecord | undefined;
   readonly taskNames: TaskNames;
   readonly text: Text;
-  readonly children: ReactNode;
+  /** The steps, of which there may be thousands, once somebody wants to see them. */
+  readonly children: () => ReactNode;
 }
 
 /** Steps that followed each other, folded into a line. */

@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useMemo } from "react";
+import { memo, type ReactNode, useMemo, useRef } from "react";
 import { FileRequestCard } from "../attachments/offer";
 import { BESIDE_AVATAR_CLASS, USER_BUBBLE_CLASS } from "./bubble-classes";
 import { MessageBubble } from "./bubbles";
@@ -15,6 +15,7 @@ import type {
   TranscriptTurn,
   TurnUserMessage,
 } from "./model/model";
+import { keepList } from "./model/remember";
 import { useItemsWithTalk } from "./parts";
 
 export interface ScheduledRun {
@@ -72,6 +73,19 @@ export function splitTurn(
   return pieces;
 }
 
+/** The same again and again. The pieces in which nothing changed stay the same. */
+function usePieces(items: readonly TranscriptItem[]): ReturnType<typeof splitTurn> {
+  const known = useRef<ReturnType<typeof splitTurn>>([]);
+  return useMemo(() => {
+    const earlier = known.current;
+    known.current = splitTurn(items).map((piece, index) => {
+      const before = earlier[index];
+      return isRun(piece) && before && isRun(before) ? keepList(before, piece) : piece;
+    });
+    return known.current;
+  }, [items]);
+}
+
 const isRun = (piece: InlineItem | readonly TranscriptItem[]): piece is readonly TranscriptItem[] =>
   Array.isArray(piece);
 
@@ -80,7 +94,7 @@ export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
   const { thread, turn, index: turnIndex = -1, items, editing, editAction } = props;
   const { agent, text, taskNames } = items;
   const shown = useItemsWithTalk(turn.items, turnIndex);
-  const pieces = useMemo(() => splitTurn(shown), [shown]);
+  const pieces = usePieces(shown);
   const notes = endNotes(turn, items);
   const bubble = (key: string, children: ReactNode) => (
     <MessageBubble

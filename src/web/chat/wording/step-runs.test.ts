@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { ask, call, eventsOf, result, type Step, stopped, text, uuid } from "../../stores/sample-session";
 import { buildTranscript } from "../transcript/model/model";
 import { inputOf } from "../transcript/model/sample-input";
-import { groupSteps } from "./step-runs";
+import { createStepFolder, groupSteps } from "./step-runs";
 
 const finished = (id: string): readonly Step[] => [call(id), result(id)];
 
@@ -29,4 +29,19 @@ it.each(cases)("folds %s", (_name, steps, running, entries) => {
       entry.type === "item" ? entry.item.type : `run of ${entry.steps.length}${entry.live ? ", live" : ""}`,
     ),
   ).toEqual(entries);
+});
+
+it("folds a list that grows like one that is new, and leaves what stands before as it was", () => {
+  const steps = [text("x"), ...finished("a"), ...finished("b"), text("y"), ...finished("c"), call("d")];
+  const items = buildTranscript(inputOf(eventsOf(steps))).turns[0]?.items ?? [];
+  const fold = createStepFolder(false, true);
+  const seen = items.map((_, index) => {
+    const shown = items.slice(0, index + 1);
+    const entries = fold(shown);
+    expect(entries).toEqual(groupSteps(shown, false, true));
+    return entries;
+  });
+  const [before, after] = seen.slice(-2);
+  expect(after).toHaveLength(4);
+  for (const index of [0, 1, 2]) expect(after?.[index]).toBe(before?.[index]);
 });

@@ -1,6 +1,6 @@
 import type { StepItem, StepRecord, TranscriptItem } from "../transcript/model/model";
 
-type ItemEntry = { readonly type: "item"; readonly item: TranscriptItem } | StepRunEntry;
+export type ItemEntry = { readonly type: "item"; readonly item: TranscriptItem } | StepRunEntry;
 
 /** Steps that show as one line. */
 interface StepRunEntry {
@@ -38,25 +38,53 @@ export function isGroupableStep(item: TranscriptItem, scheduled: boolean): item 
 }
 
 /** Folds steps that follow each other. `running`: the list's last steps may still go on. */
-export function groupSteps(
+export const groupSteps = (
   items: readonly TranscriptItem[],
   scheduled = false,
   running = false,
-): readonly ItemEntry[] {
-  const entries: ItemEntry[] = [];
-  let steps: StepItem[] = [];
-  for (const item of items) {
-    if (isGroupableStep(item, scheduled)) {
-      steps.push(item);
-      continue;
+): readonly ItemEntry[] => createStepFolder(scheduled, running)(items);
+
+/** Folds a list again and again. What stands before the first item that changed stays the same objects. */
+export function createStepFolder(scheduled: boolean, running: boolean) {
+  let known: readonly TranscriptItem[] = [];
+  let entries: readonly ItemEntry[] = [];
+
+  /** How many entries hold only items before this one, and how many items they hold. */
+  function unchangedBefore(index: number) {
+    let count = entries.length;
+    let start = known.length;
+    // The steps in front of a changed item may make one run with it.
+    while (count > 0 && (start > index || isGroupableStep(known[start - 1] as TranscriptItem, scheduled))) {
+      count -= 1;
+      start -= sizeOf(entries[count] as ItemEntry);
     }
-    groupStepRun(entries, steps, false);
-    steps = [];
-    entries.push({ type: "item", item });
+    return { count, start };
   }
-  groupStepRun(entries, steps, running);
-  return entries;
+
+  return (items: readonly TranscriptItem[]): readonly ItemEntry[] => {
+    let same = 0;
+    while (same < known.length && known[same] === items[same]) same += 1;
+    const { count, start } = unchangedBefore(same);
+    const next = entries.slice(0, count);
+    let steps: StepItem[] = [];
+    for (let index = start; index < items.length; index += 1) {
+      const item = items[index] as TranscriptItem;
+      if (isGroupableStep(item, scheduled)) {
+        steps.push(item);
+        continue;
+      }
+      groupStepRun(next, steps, false);
+      steps = [];
+      next.push({ type: "item", item });
+    }
+    groupStepRun(next, steps, running);
+    known = items;
+    entries = next;
+    return next;
+  };
 }
+
+const sizeOf = (entry: ItemEntry): number => (entry.type === "item" ? 1 : entry.steps.length);
 
 /** Adds steps that follow each other, as one run where they make one. */
 export function groupStepRun(entries: ItemEntry[], steps: readonly StepItem[], isFinal: boolean): void {
