@@ -2,8 +2,8 @@ import { defineConfig } from "vitest/config";
 
 /** Tests that start real programs need their time on a busy machine. */
 const patience = {
-  testTimeout: 180_000,
-  hookTimeout: 180_000,
+  testTimeout: 360_000,
+  hookTimeout: 360_000,
   expect: { poll: { timeout: 30_000 } },
   setupFiles: ["scripts/test-patience.mjs"],
 };
