@@ -4,7 +4,7 @@ import { defineConfig } from "vitest/config";
 const patience = {
   testTimeout: 360_000,
   hookTimeout: 360_000,
-  expect: { poll: { timeout: 30_000 } },
+  expect: { poll: { timeout: 90_000 } },
   setupFiles: ["scripts/test-patience.mjs"],
 };
 

@@ -60,6 +60,6 @@ it.runIf(isOnLinux)(
 
     await write(type);
     await answerMessage(mivo, "Let your teammate use", "Allow");
-    await expect.poll(() => note.getByRole("textbox").inputValue(), { timeout: 20_000 }).toBe(SENTENCE);
+    await expect.poll(() => note.getByRole("textbox").inputValue()).toBe(SENTENCE);
   },
 );

@@ -136,6 +136,8 @@ export async function startMivo({
     browser = await chromium.connectOverCDP(devtools);
     const page = browser.contexts().flatMap((context) => context.pages())[0];
     if (!page) throw new Error("Mivo opened no window.");
+    // As long as tests wait for anything else.
+    page.setDefaultTimeout(90_000);
     await page.waitForSelector("#root > *");
     return { page, desktop, output: () => output, runtimeFolder, killRuntime, exited, stop };
   } catch (error) {

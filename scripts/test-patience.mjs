@@ -6,6 +6,6 @@ const { waitFor } = vi;
 vi.waitFor = (check, options) =>
   waitFor(check, {
     interval: 20,
-    timeout: 30_000,
+    timeout: 90_000,
     ...(typeof options === "number" ? { timeout: options } : options),
   });

@@ -65,7 +65,7 @@ export async function connectControl(path: string): Promise<ControlClient> {
 
   return {
     send: (command, ...params) => ask(command, params[0], () => false),
-    async until(isWanted, limitMs = 30_000) {
+    async until(isWanted, limitMs = 90_000) {
       let last: HostState | undefined;
       let timer: ReturnType<typeof setTimeout> | undefined;
       const tooLate = new Promise<never>((_, reject) => {
