@@ -1,4 +1,3 @@
-import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import { rememberSentrySecret } from "@mivo/shared/redaction/credential-policy";
 import type { AccountRecords } from "../account/roots-database";
 import { publishSystemLocale } from "../app/locale";
@@ -8,6 +7,7 @@ import { registerCredentialsIpc } from "../connectors/credentials";
 import { registerLiveEngineIpc } from "../engines/live";
 import { createCodeTerminal, registerCodeTerminalIpc } from "../files/code-terminal";
 import { registerOpenLocalPathIpc } from "../files/local-path";
+import type { HostWindow } from "../host";
 import { createProcessRunner } from "../process/runner";
 import { locatedRuntimeEnvironment } from "../runtime/environment";
 import { locateCuaDriver, locateMivo, resourceFolder } from "../runtime/locate";
@@ -15,16 +15,11 @@ import { runtimeDirectory } from "../runtime/paths";
 import { watchDesktopPresence } from "../runtime/presence";
 import { processRunnerWithProxy } from "../runtime/system-proxy";
 import { registerHealthIpc } from "../telemetry/channels";
-import { recordPageConsole } from "../telemetry/report/app-log";
 import { createEngineObservations, createSnapshotSource } from "../telemetry/usage/snapshot";
 import { registerUpdateIpc } from "../updates/channels";
-import { createSchemeHandler, MIVO_SCHEME, webSource } from "../window/app-scheme";
-import { denyAllPermissions } from "../window/permissions";
 import { registerViewFrameIpc } from "../window/view-frames";
 import { openAccountRecords } from "./account-side";
-import { readWebBuildId, registerBuildStatusIpc } from "./build-status";
 import { startDesktopAudio } from "./desktop-audio";
-import { openMainWindow } from "./main-window";
 import { adapterPackages, installDirectory } from "./paths";
 import { connectToRuntime } from "./runtime-connection";
 import { openRuntimeSide } from "./runtime-side";
@@ -33,20 +28,21 @@ import type { Startup } from "./start-parts";
 import { followUpdates, openUpdater } from "./updates";
 
 /**
- * Brings up all the rest in this order, and ends with the page in its window. The Runtime starts side by side with the
- * host, which is needed from the account on.
+ * Brings up all the rest in this order, for the page that loads meanwhile. The Runtime starts side by side with the host,
+ * which is needed from the account on. Gives the person's records, unless this start has come to its end.
  */
-export async function continueAfterReady(startup: Startup): Promise<void> {
+export async function continueAfterReady(
+  startup: Startup,
+  opened: Promise<HostWindow | undefined>,
+): Promise<AccountRecords | undefined> {
   const { host, build, location, locator, quit, diagnostics, telemetryPolicy } = startup;
   const { telemetry } = diagnostics;
   const { app, channels } = host;
 
-  if (!(await startup.storage) || quit.isQuitting()) return;
+  if (!(await startup.storage) || quit.isQuitting()) return undefined;
   const services = serviceUrlsOrExit(app.argv, build.packaged, startStop(app));
-  if (!services) return;
+  if (!services) return undefined;
 
-  denyAllPermissions(host.permissions);
-  servePage(startup);
   registerViewFrameIpc(channels, startup.viewFrames);
   const audio = startDesktopAudio({
     host,
@@ -77,8 +73,8 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
   const { runtime, vault } = await openRuntimeSide(startup, command, run);
   const updater = openUpdater(startup);
   registerUpdateIpc(channels, updater);
-  if (!(await startup.relay)) return;
-  if (quit.isQuitting()) return;
+  if (!(await startup.relay)) return undefined;
+  if (quit.isQuitting()) return undefined;
 
   const tool = { command, environment, run };
   const computerUse = await screen;
@@ -98,7 +94,7 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
   audio.bindPhoneRuntime({ tools: records.tools, connection: connection.current });
 
   await app.whenReady();
-  if (quit.isQuitting()) return;
+  if (quit.isQuitting()) return undefined;
   const database = await openAccountRecords(startup, {
     runtime: records,
     services,
@@ -134,29 +130,9 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
     observe: engineObservations.observe,
   });
 
-  await openMainWindow(startup, {
-    isFirstRunDone: () => isFirstRunDone(database),
-    onOpen(window) {
-      presence.watch(window, host.power);
-      window.on("focus", computerUse.retry);
-      recordPageConsole(window.page, (line) => diagnostics.sources.record(line, true));
-    },
-  });
-}
-
-/** The page's files come from the build, or in development from a server. */
-function servePage({ host, build, buildId }: Startup): void {
-  const { app, channels, network, scheme } = host;
-  const source = webSource(app.argv, app.appPath, build.packaged);
-  scheme.handle(MIVO_SCHEME.scheme, createSchemeHandler(source, network.fetch));
-  const fetchText = async (url: string) => (await network.fetch(url)).text();
-  registerBuildStatusIpc(channels, buildId, () => readWebBuildId(source, fetchText));
-}
-
-/** Whether the person has come through the first run; fails when the Runtime does not say. */
-async function isFirstRunDone({ get }: Pick<AccountRecords, "get">): Promise<boolean> {
-  const result = await get("first_run", LOCAL_RECORD_ID);
-  if (!result.ok) throw new Error("The first-run record could not be read");
-  const record = result.records.at(-1);
-  return record?.table === "first_run" && record.value.step === "done";
+  const window = await opened;
+  if (!window) return undefined;
+  presence.watch(window, host.power);
+  window.on("focus", computerUse.retry);
+  return database;
 }

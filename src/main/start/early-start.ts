@@ -1,4 +1,7 @@
 import { getActiveResourcesInfo } from "node:process";
+import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
+import type { AccountRecords } from "../account/roots-database";
+import { awaitHandlers } from "../app/awaited-channels";
 import { readSystemFormats } from "../app/locale";
 import { createSignal } from "../app/signal";
 import type { DesktopHost } from "../host";
@@ -19,12 +22,19 @@ import { createViewFrameRegistry, type ViewFrameRegistry } from "../window/view-
 import { readOwnBuildId } from "./build-status";
 import { startDiagnostics } from "./diagnostics";
 import type { EarlyStart } from "./index";
+import { openMainWindow } from "./main-window";
 import { createQuitState, installQuit, type QuitState } from "./quit";
 import { resolveServiceUrls, startStop } from "./services";
-import { createLifetime, type Lifetime } from "./start-parts";
+import { createLifetime, type Lifetime, type Startup } from "./start-parts";
 
-/** Sets up what watches over the whole run, has the Runtime's store made ready, and goes on with all the rest. */
-export function setUp({ host, build, channel, links, locator, headStart, startedAt }: EarlyStart): void {
+/**
+ * Sets up what watches over the whole run, has the Runtime's store made ready, and opens the window. While Chromium loads
+ * the page, all the rest comes up.
+ */
+export function setUp(early: EarlyStart): void {
+  const { build, channel, links, locator, headStart, startedAt } = early;
+  const { channels, complete } = awaitHandlers(early.host.channels);
+  const host = { ...early.host, channels };
   const { app } = host;
   const { platform, env } = process;
   const userData = app.path("userData");
@@ -105,7 +115,7 @@ export function setUp({ host, build, channel, links, locator, headStart, started
   // Without the tool, the store's preparation ends this start.
   relay.catch(() => {});
 
-  const startup = {
+  const startup: Startup = {
     host,
     platform,
     build,
@@ -126,7 +136,20 @@ export function setUp({ host, build, channel, links, locator, headStart, started
     quitAfterStop,
     windowShown: createSignal(),
   };
-  void import("./continue-after-ready").then(({ continueAfterReady }) => continueAfterReady(startup));
+  const window = openMainWindow(startup, async () => isFirstRunDone(await records));
+  const records = import("./continue-after-ready").then(({ continueAfterReady }) =>
+    continueAfterReady(startup, window),
+  );
+  void records.then(complete);
+}
+
+/** Whether the person has come through the first run; fails when the Runtime does not say. */
+async function isFirstRunDone(records: AccountRecords | undefined): Promise<boolean> {
+  if (!records) return false;
+  const result = await records.get("first_run", LOCAL_RECORD_ID);
+  if (!result.ok) throw new Error("The first-run record could not be read");
+  const record = result.records.at(-1);
+  return record?.table === "first_run" && record.value.step === "done";
 }
 
 /** Stops what runs beside the main process. */

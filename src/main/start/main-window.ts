@@ -1,5 +1,7 @@
 import type { HostWindow } from "../host";
+import { recordPageConsole } from "../telemetry/report/app-log";
 import { watchPackageRestart } from "../updates/package-restart";
+import { createSchemeHandler, MIVO_SCHEME, webSource } from "../window/app-scheme";
 import { attachWindowBack, pinWindowTitle, showWhenReady } from "../window/controls";
 import { reviveCrashedPage } from "../window/crashed-page";
 import { writeDevShortcut } from "../window/dev-shortcut";
@@ -7,25 +9,32 @@ import { appIdentity, applyAppIdentity, iconDirectory } from "../window/identity
 import { createLastSave } from "../window/last-save";
 import { loginItemForStartup } from "../window/login-item";
 import { windowOptions } from "../window/options";
+import { denyAllPermissions } from "../window/permissions";
 import { placeWindow } from "../window/placement";
 import { startDesktopShell } from "../window/shell";
 import { windowStateFile, windowStateStore } from "../window/window-state";
 import { createZoom } from "../window/zoom";
+import { readWebBuildId, registerBuildStatusIpc } from "./build-status";
 import { APP_START_URL, preloadPath, resourceDirectory } from "./paths";
 import type { Startup } from "./start-parts";
 
-interface MainWindowParts {
-  /** Whether the person has come through the first run: only then closing the window hides it. */
-  readonly isFirstRunDone: () => Promise<boolean>;
-  /** For what follows the window from its first moment. */
-  readonly onOpen: (window: HostWindow) => void;
-}
-
-/** Opens the one window where it was left, gives it its surroundings and loads the page. */
-export async function openMainWindow(startup: Startup, parts: MainWindowParts): Promise<void> {
-  const { host, platform, build, location, lifetime, windowShown } = startup;
+/**
+ * Opens the one window where it was left, gives it its surroundings and has the page load; nothing when this start has come
+ * to its end. `isFirstRunDone`: whether the person has come through the first run. Only then closing the window hides it.
+ */
+export async function openMainWindow(
+  startup: Startup,
+  isFirstRunDone: () => Promise<boolean>,
+): Promise<HostWindow | undefined> {
+  const { host, platform, build, location, lifetime, windowShown, diagnostics } = startup;
   const { app, preferences } = host;
   const { home, userData } = location;
+
+  if (!(await startup.storage) || !(await startup.relay)) return undefined;
+  denyAllPermissions(host.permissions);
+  servePage(startup);
+  await app.whenReady();
+  if (startup.quit.isQuitting()) return undefined;
 
   const identity = appIdentity(build, iconDirectory(app));
   applyAppIdentity(app, platform, identity, build.windowsStore);
@@ -39,7 +48,7 @@ export async function openMainWindow(startup: Startup, parts: MainWindowParts): 
   attachWindowBack(window, platform);
   pinWindowTitle(window);
   reviveCrashedPage(window, host.dialogs);
-  parts.onOpen(window);
+  recordPageConsole(window.page, (line) => diagnostics.sources.record(line, true));
   lifetime.savePage = createLastSave(window.page, host.channels);
 
   const zoom = createZoom(window.page);
@@ -59,10 +68,20 @@ export async function openMainWindow(startup: Startup, parts: MainWindowParts): 
     scrolling: platform === "darwin" ? preferences : undefined,
     resourceFolder: resourceDirectory(appPath),
     maximizeOnFirstOpen: loginItem.hidden && placed.maximize,
-    isFirstRunDone: parts.isFirstRunDone,
+    isFirstRunDone,
     setLoginItem: loginItem.apply,
   });
-  await loadStartPage(startup, window);
+  void loadStartPage(startup, window);
+  return window;
+}
+
+/** The page's files come from the build, or in development from a server. */
+function servePage({ host, build, buildId }: Startup): void {
+  const { app, channels, network, scheme } = host;
+  const source = webSource(app.argv, app.appPath, build.packaged);
+  scheme.handle(MIVO_SCHEME.scheme, createSchemeHandler(source, network.fetch));
+  const fetchText = async (url: string) => (await network.fetch(url)).text();
+  registerBuildStatusIpc(channels, buildId, () => readWebBuildId(source, fetchText));
 }
 
 async function loadStartPage({ host, platform, links }: Startup, window: HostWindow): Promise<void> {
