@@ -14,8 +14,15 @@ interface Amount {
   readonly chats: number;
 }
 
-/** Gives a person many projects and chats, of which every third stands outside of them. A page sees them once it is loaded anew. */
-export function addManyChats(runtimeFolder: string, like: Chat, { projects, chats }: Amount): void {
+/**
+ * Gives a person many projects and chats, of which every third stands outside of them. A page sees them once it is
+ * loaded anew. Gives the names of the first project and of all chats in it.
+ */
+export function addManyChats(
+  runtimeFolder: string,
+  like: Chat,
+  { projects, chats }: Amount,
+): readonly string[] {
   const { folder = "/", ...chat } = like;
   const { organization_id, user_id, coworker_id } = chat;
   const owned = { version: 1, organization_id, user_id };
@@ -53,4 +60,6 @@ export function addManyChats(runtimeFolder: string, like: Chat, { projects, chat
   });
   add.immediate();
   database.close();
+  const inFirst = numbers(chats).filter((index) => index % 3 !== 0 && index % projects === 0);
+  return ["Project 0", ...inFirst.map((index) => `Chat ${index}`)];
 }

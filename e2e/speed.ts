@@ -30,23 +30,30 @@ const share = (values: readonly number[], part: number) =>
   sorted(values)[Math.min(values.length - 1, Math.floor(values.length * part))] ?? Number.NaN;
 const median = (values: readonly number[]) => share(values, 0.5);
 
-/** Loads the page anew at a chat; how many milliseconds pass until its last answer can be read. */
-async function openCold(page: Page, chatId: string, turns: number): Promise<number> {
-  await page.evaluate((id) => history.replaceState(null, "", `#/chat/${id}`), chatId);
+/** Loads the page anew; how many milliseconds pass until all these words can be read in a part of it. */
+async function loadCold(page: Page, part: string, words: readonly string[]): Promise<number> {
   await page.reload({ waitUntil: "commit" });
+  // Looked for in each frame: the browser's driver looks twice a second.
   return page.evaluate(
-    (words) =>
+    ([part, words]) =>
       new Promise<number>((resolve) => {
         const look = () => {
-          const isThere = document.querySelector("[data-virtual-turns]")?.textContent?.includes(words);
+          const text = document.querySelector(part)?.textContent ?? "";
           // What was drawn before this frame is on the screen with the next one.
-          if (isThere) requestAnimationFrame(() => resolve(performance.now()));
+          if (words.every((each) => text.includes(each)))
+            requestAnimationFrame(() => resolve(performance.now()));
           else requestAnimationFrame(look);
         };
         look();
       }),
-    lastWords(turns),
+    [part, words] as const,
   );
+}
+
+/** Loads the page anew at a chat; how many milliseconds pass until its last answer can be read. */
+async function openCold(page: Page, chatId: string, turns: number): Promise<number> {
+  await page.evaluate((id) => history.replaceState(null, "", `#/chat/${id}`), chatId);
+  return loadCold(page, "[data-virtual-turns]", [lastWords(turns)]);
 }
 
 const CHAT = ":has(> [data-virtual-turns])";
@@ -210,12 +217,11 @@ const MANY = { projects: 200, chats: 3000 };
 /** Loads the page anew for somebody who has a great many chats, and scrolls through them in the sidebar. */
 async function measureSidebar(mivo: RunningMivo, like: Chat) {
   const { page } = mivo;
-  addManyChats(await mivo.runtimeFolder(), like, MANY);
+  const [project = "", ...chats] = addManyChats(await mivo.runtimeFolder(), like, MANY);
   const starts: number[] = [];
   for (let round = 0; round <= ROUNDS; round += 1) {
-    await page.reload({ waitUntil: "commit" });
-    await page.getByText("Project 0", { exact: true }).waitFor();
-    if (round > 0) starts.push(await page.evaluate(() => performance.now()));
+    const took = await loadCold(page, SIDEBAR, [project, ...chats]);
+    if (round > 0) starts.push(took);
   }
   const frames = await readFrames(page, SCROLLED_FRAMES, SIDEBAR, PIXELS_PER_FRAME);
   console.log(`\nThe sidebar with ${MANY.chats} chats in ${MANY.projects} projects`);
