@@ -117,8 +117,10 @@ export function createChatConnectors(
     return `${id}@${version}${signIn && `+${signIn}`}`;
   }
 
-  const lastDelivery = (session: string) =>
-    DeliverySchema.safeParse(records.get(COLLECTION, session)?.value).data ?? null;
+  const lastDelivery = (session: string) => {
+    const delivery = records.get(COLLECTION, session);
+    return (delivery && DeliverySchema.safeParse(delivery.value).data) ?? null;
+  };
 
   /** The program of a connector, or why it has none. */
   async function programOf(

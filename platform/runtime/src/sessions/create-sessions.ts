@@ -23,7 +23,7 @@ import { requireFolders, requireMode } from "./requirements";
 import { createSessionModels } from "./session-models";
 import type { SendRequest, Sessions } from "./sessions";
 import { type SpawnOccasion, storeNewSession } from "./spawn";
-import { describeSession, MAX_HELD } from "./status";
+import { describeSessions, MAX_HELD } from "./status";
 import { createSessionStore, type SessionRow } from "./store";
 import { readTextJournals, removeTextJournals } from "./text-journal";
 
@@ -92,12 +92,8 @@ export function createSessions(context: RuntimeContext): Sessions {
     void idle.rest();
   }
 
-  function statusOf(id: string): SessionStatus | null {
-    const row = store.get(id);
-    return row && describe(row);
-  }
-
-  const describe = (row: SessionRow): SessionStatus => describeSession(context, store, row, live.get(row.id));
+  const statusesOf = (ids: readonly string[]) => describeSessions(context, store, ids, (id) => live.get(id));
+  const statusOf = (id: string): SessionStatus | null => statusesOf([id])[0] ?? null;
 
   /** Lets the first message of a session go to the AI app, once that has quota for it. */
   function deliverFirst(id: string): void {
@@ -203,11 +199,11 @@ export function createSessions(context: RuntimeContext): Sessions {
   return {
     start() {
       const texts = readTextJournals(context.directory);
-      for (const row of store.open()) {
+      for (const { id, state, holds_messages } of store.statusRows(store.openIds())) {
         // A first message that no AI app has taken yet was not interrupted.
-        if (row.state !== "done" && !store.held(row.id)[0]?.isFirst)
-          failInterrupted(row.id, texts.get(row.id) ?? [], { store, record: recorder(row.id), now });
-        else deliverWaiting(row.id);
+        if (state !== "done" && !store.held(id)[0]?.isFirst)
+          failInterrupted(id, texts.get(id) ?? [], { store, record: recorder(id), now });
+        else if (holds_messages) deliverWaiting(id);
       }
       removeTextJournals(context.directory);
       checks = setInterval(() => {
@@ -225,7 +221,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     },
 
     status: statusOf,
-    statuses: () => store.open().map(describe),
+    statuses: (ids = store.openIds()) => statusesOf(ids),
     list({ open, before, limit }) {
       const sessions = store.page(open, before, limit);
       return {

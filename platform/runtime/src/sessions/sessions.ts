@@ -101,8 +101,8 @@ export interface Sessions {
 
   /** Null for a session that does not exist. */
   status(id: string): SessionStatus | null;
-  /** Every session that can still take a message, the newest first. */
-  statuses(): readonly SessionStatus[];
+  /** Of these sessions, as far as they exist, or of every one that can still take a message, the newest first. */
+  statuses(ids?: readonly string[]): readonly SessionStatus[];
   list(page: {
     readonly open: boolean;
     readonly before?: string | undefined;

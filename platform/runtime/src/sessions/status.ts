@@ -1,13 +1,14 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { isInstruction } from "@mivo/shared/runtime/protocol/message-author";
 import { shownText } from "@mivo/shared/runtime/protocol/message-words";
+import type { SessionUsage } from "@mivo/shared/runtime/protocol/session";
 import type { PendingSend, SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { RuntimeContext } from "../context";
 import { AI_APPS } from "../harness/apps";
 import type { LiveSession } from "./live-session";
 import type { HeldMessage } from "./outbox";
-import type { SessionRow, SessionStore } from "./store";
+import type { SessionStore, StatusRow } from "./store";
 
 /** As many messages may wait for a session. */
 export const MAX_HELD = 16;
@@ -26,29 +27,37 @@ function wordsOfHeld(held: readonly HeldMessage[]): Pick<SessionStatus, "pending
   return { pending_words: Object.fromEntries(words) };
 }
 
-/** What callers hear of a session; `live` is the part of it that runs, where one does. */
-export function describeSession(
-  {
-    computerUse,
-    connectors,
-    continuations,
-    limitResumes,
-  }: Pick<RuntimeContext, "computerUse" | "connectors" | "continuations" | "limitResumes">,
+type StatusContext = Pick<RuntimeContext, "computerUse" | "connectors" | "continuations" | "limitResumes">;
+
+/** What callers hear of those of the sessions that exist; `liveOf` gives the part of one that runs, where one does. */
+export function describeSessions(
+  context: StatusContext,
   store: SessionStore,
-  row: SessionRow,
+  ids: readonly string[],
+  liveOf: (id: string) => LiveSession | undefined,
+): SessionStatus[] {
+  const usages = store.usages(ids);
+  return store
+    .statusRows(ids)
+    .map((row) => describeSession(context, store, row, usages.get(row.id), liveOf(row.id)));
+}
+
+function describeSession(
+  { computerUse, connectors, continuations, limitResumes }: StatusContext,
+  store: SessionStore,
+  row: StatusRow,
+  usage: SessionUsage | undefined,
   live: LiveSession | undefined,
 ): SessionStatus {
   const { id } = row;
   const error = row.state === "failed" ? store.lastError(id) : null;
-  const usage = store.usage(id);
   const retried = live?.isRetrying() ? store.lastError(id) : null;
   const app = EngineIdSchema.safeParse(row.harness_id);
   const report = connectors.reportOf(id);
   const setup = connectors.setupOf(id);
-  const reviewed = store.reviewedChatOf(id);
-  const held = store.held(id);
+  const held = row.holds_messages ? store.held(id) : [];
   const waitsForQuota = held.some(({ isFirst }) => isFirst);
-  const isLimited = row.state === "done" && (waitsForQuota || store.wasLimited(id));
+  const isLimited = row.state === "done" && (waitsForQuota || row.was_limited === 1);
   const resumes = waitsForQuota || limitResumes.resumes(id);
   return {
     session_id: id,
@@ -60,12 +69,12 @@ export function describeSession(
     model: row.model,
     ...(row.effort_level ? { effort_level: row.effort_level } : {}),
     ...(row.context_size ? { context_size: row.context_size } : {}),
-    ...(row.fast === null ? {} : { fast: row.fast }),
+    ...(row.fast === null ? {} : { fast: row.fast === 1 }),
     cwd: row.cwd,
     isolation: row.isolation,
     group_id: row.group_id,
     parent_session_id: row.parent_session_id,
-    ...(reviewed === null ? {} : { learns_from: reviewed }),
+    ...(row.learns_from === null ? {} : { learns_from: row.learns_from }),
     depth: row.depth,
     started_at: row.created_at,
     last_event_at: row.last_event_at,
@@ -86,7 +95,7 @@ export function describeSession(
       }),
     ),
     ...wordsOfHeld(held),
-    ...continuations.describe(id),
+    ...(row.has_moved ? continuations.describe(id) : {}),
     ...(isLimited ? { after_limit: resumes ? "resumes" : "waits" } : {}),
     ...(usage ? { usage } : {}),
     ...(isAtWork(row.state) && computerUse.isUsedBy(id) ? { uses_computer: true } : {}),

@@ -47,6 +47,19 @@ const readSession = ({ fast, writable_dirs, ask_paths, ...session }: StoredSessi
   ask_paths: JSON.parse(ask_paths),
 });
 
+/** What the store knows of a session's status. Most sessions rest, and have little of it. */
+export interface StatusRow
+  extends Omit<SessionRow, "native_handle" | "ended_at" | "fast" | "writable_dirs" | "ask_paths"> {
+  readonly fast: 0 | 1 | null;
+  /** The chat that its coworker learns from in the session. */
+  readonly learns_from: string | null;
+  readonly holds_messages: 0 | 1;
+  /** Its work came from another session, or went or was to go on in one. */
+  readonly has_moved: 0 | 1;
+  /** A usage limit of its AI app ended the last turn, and no other has begun. */
+  readonly was_limited: 0 | 1;
+}
+
 const columnOf = (value: unknown): unknown => {
   if (typeof value === "boolean") return Number(value);
   return Array.isArray(value) ? JSON.stringify(value) : value;
@@ -92,6 +105,7 @@ type SessionChange = Partial<
   >
 >;
 
+const IS_OPEN = "state IN ('running', 'done', 'stalled')";
 const HEARTBEAT_S = 300;
 /** A helper's helper does its work itself. */
 export const MAX_DEPTH = 3;
@@ -115,8 +129,21 @@ export function createSessionStore(database: Database, now: () => number) {
     ),
     insertScope: database.prepare("INSERT INTO app_session_scopes (session_id, scope) VALUES (?, ?)"),
     session: database.prepare<[string], StoredSession>("SELECT * FROM sessions WHERE id = ?"),
-    openSessions: database.prepare<[], StoredSession>(
-      "SELECT * FROM sessions WHERE state IN ('running', 'done', 'stalled') ORDER BY created_at DESC, id DESC",
+    openIds: database
+      .prepare<[], string>(`SELECT id FROM sessions WHERE ${IS_OPEN} ORDER BY created_at DESC, id DESC`)
+      .pluck(),
+    statuses: database.prepare<[string], StatusRow>(
+      `SELECT id, harness_id, group_id, parent_session_id, depth, cwd, state, mode, isolation, turns, last_event_at,
+         created_at, model, effort_level, context_size, fast,
+         (SELECT review_json ->> '$.chat_id' FROM app_learning_reviews WHERE helper_id = id) AS learns_from,
+         EXISTS (SELECT 1 FROM outbox WHERE session_id = id AND state IN ('held', 'stopped')) AS holds_messages,
+         EXISTS (SELECT 1 FROM session_continuations WHERE source_session_id = id OR target_session_id = id)
+           AS has_moved,
+         state = 'done' AND 'rate_limited' IS (
+           SELECT type FROM events WHERE session_id = id
+             AND type IN ('user_message', 'done', 'error', 'interrupted', 'login_required', 'rate_limited')
+           ORDER BY seq DESC LIMIT 1) AS was_limited
+       FROM (SELECT value AS asked FROM json_each(?)) CROSS JOIN sessions ON id = asked`,
     ),
     page: database.prepare<{ open: 0 | 1; before: string; limit: number }, SessionListEntry>(
       `SELECT id AS session_id, group_id, parent_session_id, harness_id AS harness, kind, state, mode, model, cwd,
@@ -125,7 +152,7 @@ export function createSessionStore(database: Database, now: () => number) {
          substr(coalesce((SELECT prompt FROM session_turns WHERE session_id = sessions.id AND turn = 1),
            (SELECT text FROM outbox WHERE session_id = sessions.id ORDER BY ordinal LIMIT 1)), 1, 200) AS first_prompt
        FROM sessions
-       WHERE id < @before AND (@open = 0 OR state IN ('running', 'done', 'stalled'))
+       WHERE id < @before AND (@open = 0 OR ${IS_OPEN})
        ORDER BY id DESC LIMIT @limit`,
     ),
     nextSeq: database.prepare<[string], { seq: number }>(
@@ -146,13 +173,6 @@ export function createSessionStore(database: Database, now: () => number) {
     lastFailure: database.prepare<[string], EventRow>(
       `SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND type = 'error' ORDER BY seq DESC LIMIT 1`,
     ),
-    lastEnd: database
-      .prepare<[string], NormalisedEvent["type"]>(
-        `SELECT type FROM events WHERE session_id = ?
-           AND type IN ('user_message', 'done', 'error', 'interrupted', 'login_required', 'rate_limited')
-         ORDER BY seq DESC LIMIT 1`,
-      )
-      .pluck(),
     lastToolsCode: database.prepare<[string, string, string], { code: string }>(
       `SELECT payload_json ->> '$.code' AS code FROM events WHERE session_id = ? AND type = 'warning'
          AND payload_json ->> '$.code' IN (?, ?) ORDER BY seq DESC LIMIT 1`,
@@ -168,9 +188,10 @@ export function createSessionStore(database: Database, now: () => number) {
     turns: database.prepare<[string, number], { prompt: string; reply: string | null }>(
       "SELECT prompt, reply FROM session_turns WHERE session_id = ? ORDER BY turn DESC LIMIT ?",
     ),
-    usage: database.prepare<[string], SessionUsage>(
-      `SELECT turns, input_tokens, output_tokens, cache_read_input_tokens, cache_creation_input_tokens, cost_usd,
-         context_tokens, context_window_tokens FROM session_usage WHERE session_id = ?`,
+    usages: database.prepare<[string], SessionUsage & { readonly session_id: string }>(
+      `SELECT session_id, turns, input_tokens, output_tokens, cache_read_input_tokens, cache_creation_input_tokens,
+         cost_usd, context_tokens, context_window_tokens
+       FROM session_usage WHERE session_id IN (SELECT value FROM json_each(?))`,
     ),
     setContextUsage: database.prepare(
       `INSERT INTO session_usage (session_id, turns, input_tokens, output_tokens, cache_read_input_tokens,
@@ -228,7 +249,10 @@ export function createSessionStore(database: Database, now: () => number) {
     ...createOpenRequests(database, now),
 
     get,
-    open: () => sql.openSessions.all().map(readSession),
+    /** The sessions that can take a message, the newest first. */
+    openIds: () => sql.openIds.all(),
+    /** Those of the sessions that exist, in the given order. */
+    statusRows: (ids: readonly string[]) => sql.statuses.all(JSON.stringify(ids)),
 
     create({ scope, parent, ...session }: NewSession): void {
       sql.insertGroup.run(session.group_id);
@@ -273,9 +297,6 @@ export function createSessionStore(database: Database, now: () => number) {
       return event?.type === "error" ? event : null;
     },
 
-    /** Whether a usage limit of its AI app ended the last turn. */
-    wasLimited: (id: string): boolean => sql.lastEnd.get(id) === "rate_limited",
-
     /** Whether the session was told last that its AI app has to go without Mivo's tools. */
     lacksTools: (id: string): boolean =>
       sql.lastToolsCode.get(id, TOOLS_UNAVAILABLE, TOOLS_REOPENED)?.code === TOOLS_UNAVAILABLE,
@@ -289,7 +310,10 @@ export function createSessionStore(database: Database, now: () => number) {
     hasText: (id: string, message_id: string) => sql.hasText.get(id, message_id) !== undefined,
     lastTurns: (id: string, count: number) => sql.turns.all(id, count).reverse(),
 
-    usage: (id: string) => sql.usage.get(id) ?? null,
+    usages(ids: readonly string[]): ReadonlyMap<string, SessionUsage> {
+      const found = sql.usages.all(JSON.stringify(ids));
+      return new Map(found.map(({ session_id, ...usage }) => [session_id, usage]));
+    },
     setContextUsage: (id: string, usage: ContextUsage) =>
       void sql.setContextUsage.run({ ...usage, id, at: now() }),
     addTurnUsage: (id: string, usage: TurnUsage) => void sql.addTurnUsage.run({ ...usage, id, at: now() }),

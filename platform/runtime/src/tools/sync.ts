@@ -111,9 +111,8 @@ function sessionsOf({ database, sessions }: RuntimeContext, changes: readonly Ch
     )
     .all(JSON.stringify(ids));
   const byId = new Map(histories.map(({ id, ...history }) => [id, history]));
-  return ids.flatMap((id) => {
-    const status = sessions.status(id);
-    const history = byId.get(id);
-    return status && history ? [{ ...status, ...history }] : [];
+  return sessions.statuses(ids).flatMap((status) => {
+    const history = byId.get(status.session_id);
+    return history ? [{ ...status, ...history }] : [];
   });
 }
