@@ -185,13 +185,15 @@ it("takes many chats together that arrive one page after the other", () => {
   const board = createNeedsYouBoard(clock);
   const listener = vi.fn();
   board.subscribe(listener);
-  const shown = [600, 650].map((count) => {
+  const shown = [550, 600, 650, 690].map((count, index) => {
+    passTo(index * 100);
     show(count);
     return board.getSnapshot().chats.length;
   });
-  expect(shown).toEqual([600, 600]);
-  passTo(2000);
-  expect(board.getSnapshot().chats).toHaveLength(650);
+  // What comes at once is taken together, and what comes later after a longer rest.
+  expect(shown).toEqual([0, 550, 550, 550]);
+  passTo(2100);
+  expect(board.getSnapshot().chats).toHaveLength(690);
   show(700);
   listener.mockClear();
   for (const table of Object.keys(RECORD_STORES)) markTableLoaded(table as keyof typeof RECORD_STORES);

@@ -96,6 +96,8 @@ const CLOCK: BoardClock = {
 /** While the records of so many chats still arrive, a page of them after the other, the board rests in between. */
 const MANY_CHATS = 500;
 const REST_MS = 2000;
+/** Mostly all of them are there by then, and the board is built once. */
+const FIRST_REST_MS = 100;
 
 const areChatsArriving = (): boolean =>
   getChatsView().length > MANY_CHATS &&
@@ -314,6 +316,11 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
     tellChanges();
   }
 
+  function rest(ms: number): void {
+    restsUntil = now() + ms;
+    schedule(tellChanges, ms);
+  }
+
   function refresh(): NeedsYouBoard {
     const last = inputs;
     const next = readInputs(now());
@@ -321,11 +328,11 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
       last === null || names.some((name) => last[name] !== next[name]);
     const isDue = isOverdue || (due !== null && now() >= due);
     if (board && !isDue && touched.size === 0 && !isNew(...INPUT_NAMES)) return board;
-    if (areChatsArriving()) {
-      if (board && now() < restsUntil) return board;
-      restsUntil = now() + REST_MS;
-      schedule(tellChanges, REST_MS);
-    }
+    if (board && areChatsArriving()) {
+      if (restsUntil === 0) rest(FIRST_REST_MS);
+      if (now() < restsUntil) return board;
+      rest(REST_MS);
+    } else restsUntil = 0;
     isOverdue = false;
     inputs = next;
 

@@ -33,11 +33,17 @@ export function withoutOnboardingApply(chats: readonly ChatRow[]): readonly Chat
   return last.view;
 }
 
+/** Few chats have any. */
+function withoutCards(row: ChatRow): ChatViewRow {
+  if (!("onboarding_apply" in row.value)) return row;
+  const { onboarding_apply: _, ...value } = row.value;
+  return { ...row, value };
+}
+
 function viewRowOf(row: ChatRow): ChatViewRow {
   const seen = viewRows.get(row);
   if (seen) return seen;
-  const { onboarding_apply: _, ...value } = row.value;
-  const fresh: ChatViewRow = { ...row, value };
+  const fresh = withoutCards(row);
   const earlier = last.byId.get(row.id);
   const view = earlier && structurallyEqual(earlier, fresh) ? earlier : fresh;
   viewRows.set(row, view);

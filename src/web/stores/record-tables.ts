@@ -68,6 +68,14 @@ export function applyEarlyRows(owner: RecordOwner, rows: readonly RecordRow[]): 
   return records.length > 0;
 }
 
+/** Checks the account's rows while others are on their way, so that all can be shown at once when the last is there. */
+function checkAhead(owner: RecordOwner, rows: readonly RecordRow[]): void {
+  for (const { collection, id, value } of rows) {
+    const table = TABLES.find((name) => name === collection);
+    if (table && isOwnedBy(value, owner)) validateStored(table, normalizeRecordId(table, id), value);
+  }
+}
+
 const showError = (error: RecordsError | null) => recordsErrorStore.set(error);
 const invalid = (details: string | undefined): RecordsError => ({
   code: "invalid",
@@ -192,7 +200,8 @@ export function startRecordTables(owner: RecordOwner): () => void {
     }),
     onEarlyRows((rows) => {
       early.push(...rows);
-      if (!isLive() || Date.now() < restsUntil) return;
+      if (!isLive()) return;
+      if (Date.now() < restsUntil) return checkAhead(owner, rows);
       if (applyEarlyRows(owner, early.splice(0))) markLiveRecordsShown();
       restsUntil = Date.now() + EARLY_REST_MS;
     }),

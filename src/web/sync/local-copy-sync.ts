@@ -92,6 +92,8 @@ export function createLocalCopySync(bridge: MivoBridge | null, onWipe: () => voi
     paintSaved,
     status: (status: SessionStatus) => records.status(status),
     scanSucceeded: () => records.failure() === null,
+    /** Whether every status was read with the records; else only what the store itself keeps of them. */
+    hasAllStatuses: () => records.failure() === null && records.hasListed(),
     restoredSyncTime: records.restoredSyncTime,
 
     /** Whether there is something to show while the Runtime is out of reach. */

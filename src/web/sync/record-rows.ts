@@ -1,7 +1,7 @@
 import type { RecordRow } from "@mivo/shared/records/local-copy";
 
 export const recordRowKey = ({ collection, id }: Pick<RecordRow, "collection" | "id">): string =>
-  JSON.stringify([collection, id]);
+  `${collection}\0${id}`;
 
 /** Puts the row in, unless a later version is there already; gives the one that is there now. */
 export function keepNewerRow(rows: Map<string, RecordRow>, row: RecordRow): RecordRow {

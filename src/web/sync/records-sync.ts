@@ -1,7 +1,7 @@
 import type { LocalRecordsCopy, RecordRow } from "@mivo/shared/records/local-copy";
 import type { RuntimeCaller, RuntimeCallFailure, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { type SyncPage, syncTools } from "@mivo/shared/runtime/protocol/tools/sync";
+import { LISTING_START, type SyncPage, syncTools } from "@mivo/shared/runtime/protocol/tools/sync";
 import { utf8Length } from "@mivo/shared/values/utf8";
 import { startStartupSpan } from "../telemetry/traces";
 import { keepNewerRow, recordRowKey } from "./record-rows";
@@ -55,6 +55,7 @@ export function createRecordsSync(
   let storeId: string | null = null;
   let cursor: number | null = null;
   let failure: RuntimeCallFailure | null = null;
+  let hasListed = false;
   let latestRun = Promise.resolve();
   let order = 0;
   const ownRows = new Map<string, OwnRow>();
@@ -122,7 +123,8 @@ export function createRecordsSync(
         syncTools.sync,
         // The Runtime knows best how much it can give at once, whichever version it is.
         after === null ? { since, limit: FIRST_PAGE_SIZE } : { since, after },
-        { signal, deferRefusalReport: gate !== undefined },
+        // Nobody may need the answer.
+        { signal, deferRefusalReport: gate !== undefined || after === LISTING_START },
       ),
     });
     const isOver = () => signal.aborted || !isCurrent();
@@ -132,6 +134,8 @@ export function createRecordsSync(
     let usesMirror = mirror.isUsed();
     let since = usesMirror ? mirror.cursorFor(storeId) : cursor;
     let request = ask(since, null);
+    // The first page is a short one, for the first screen. A long listing is on its way before that is drawn.
+    let rest = since === null ? ask(null, LISTING_START) : null;
     if (gate && !(await gate)) return CANCELLED;
     let listing: Listing | null = null;
     const deleted = new Set<string>();
@@ -173,10 +177,12 @@ export function createRecordsSync(
         listing = { rows: new Map(), statuses: new Map() };
         deleted.clear();
       }
-      takePage(page, request.askedAt, listing, deleted);
-
+      const { askedAt } = request;
       const isLast = page.next === null;
-      if (!isLast) request = ask(since, page.next);
+      // The Runtime makes the next page while this one is read in.
+      if (!isLast) request = rest ?? ask(since, page.next);
+      rest = null;
+      takePage(page, askedAt, listing, deleted);
       if (usesMirror) {
         usesMirror = await mirror.savePage(pageToSave(page, listing !== null, deleted), listing !== null);
         if (isOver()) return result;
@@ -196,6 +202,7 @@ export function createRecordsSync(
       if (!isLast) continue;
       cursor = page.cursor;
       failure = null;
+      hasListed = listing !== null;
       forgetOwnWrites();
       return result;
     }
@@ -246,6 +253,8 @@ export function createRecordsSync(
     status,
     rows: (): readonly RecordRow[] => [...records.values()],
     statuses: (): readonly SessionStatus[] => [...sessions.values()],
+    /** Whether the last sync read everything anew, and so the status of every session. */
+    hasListed: () => hasListed,
     hasSnapshot: mirror.hasCursor,
     hasSavedRecords: mirror.hasSavedRecords,
     canBrowseSavedRecords: mirror.canBrowse,

@@ -155,8 +155,10 @@ export function createStateReader(options: StateReaderOptions) {
     const level = await readLevel(listing);
     if (!isCurrent()) return;
     const listsStatuses = level === null || level >= STATUS_LIST_APP_API;
-    if (listsStatuses) await readStatuses(opened, load);
-    else streams.follower.loadLegacy(statuses.values());
+    if (!listsStatuses) streams.follower.loadLegacy(statuses.values());
+    else if (hasRecords && copy.hasAllStatuses())
+      streams.follower.loadAttention(getSessionStatuses().values());
+    else await readStatuses(opened, load);
     if (!isCurrent()) return;
     if (hasRecords) await readSessions(opened, load, !listsStatuses);
     if (!isCurrent()) return;

@@ -5,6 +5,9 @@ import { StoredRecordSchema } from "./records";
 
 const CountSchema = z.int().min(0);
 
+/** Given for `after`, it begins a full listing without waiting for a page before. */
+export const LISTING_START = "all:0";
+
 /** A record of any collection; a removed one has the value null. */
 export const RecordRowSchema = StoredRecordSchema.extend({ collection: z.string() });
 
@@ -14,7 +17,7 @@ export const syncTools = defineTools({
       z.object({
         /** The cursor of the last complete sync; absent for a first one. */
         since: CountSchema.nullish(),
-        limit: z.int().min(1).max(2000).default(2000),
+        limit: z.int().min(1).max(5000).default(5000),
         /** The `next` of the page before. */
         after: z
           .string()
