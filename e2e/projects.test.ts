@@ -197,6 +197,7 @@ it("sets up what a teammate proposes once the person has approved it, and moves 
   await page.getByRole("heading", { name: "Start a thread in Web site" }).waitFor();
   await page.getByRole("textbox", { name: "Message Ana" }).fill("propose a garden team");
   await page.keyboard.press("Enter");
+  await button("Remove Plan the first bed").waitFor();
   await button("Remove Basil").press("Enter");
   await button("Remove Plan the first bed").and(page.locator(":focus")).waitFor();
   await button("Approve all").click();

@@ -245,8 +245,8 @@ interface ListProps {
 function ProposalList({ rows, busy, onRemove, ...shared }: ListProps) {
   const list = useRef<HTMLUListElement>(null);
   const removed = useRef(0);
-  // The button that removes a line goes with it: the keyboard goes on with the next one.
-  useKeptFocus(rows.length, () => {
+  // The button that removes a line goes with it: the keyboard goes on with the next one. Another line may come meanwhile.
+  useKeptFocus(rows.map(({ proposal }) => proposal.proposal_id).join(), () => {
     const buttons = focusableElements(list.current);
     return buttons[removed.current] ?? buttons.at(-1);
   });
