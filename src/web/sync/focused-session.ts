@@ -1,6 +1,7 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SocketFrame } from "@mivo/shared/runtime/protocol/socket-frames";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { currentRoute } from "../router/router";
 import { findChat } from "../stores/records";
 import { applySessionStatus, findSession } from "../stores/sessions";
 import { isAnchoredChatRoute, replayChatHistory } from "./history-replay";
@@ -83,9 +84,10 @@ export function createFocusedSession({ follower, isCurrent, signal, keepStatus }
       ]);
     },
 
-    /** Has the chat that is on screen read before everything else. */
+    /** Has the chat on screen read before everything else; at the page's start its screen may still be on its way. */
     show(): void {
-      const sessionId = focusedSession();
+      const route = currentRoute();
+      const sessionId = focusedSession() ?? (route.name === "chat" ? route.sessionId : null);
       if (sessionId !== null) follower.watchFocused(sessionId);
     },
 

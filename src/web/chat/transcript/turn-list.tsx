@@ -45,7 +45,8 @@ interface TurnListProps {
 /** A transcript's turns, of which only those near the view are in the page. */
 export function VirtualTurnList(props: TurnListProps) {
   const scroll = useContext(TranscriptScrollContext);
-  if (scroll) return <VirtualList {...props} scroll={scroll} />;
+  const arrivals = useArrivals(props.count);
+  if (scroll) return <VirtualList key={arrivals} {...props} scroll={scroll} />;
   const { count, itemKeys, draw } = props;
   return (
     <ul className="flex flex-col gap-space-16">
@@ -56,6 +57,22 @@ export function VirtualTurnList(props: TurnListProps) {
       ))}
     </ul>
   );
+}
+
+/** Other items than turns, such as what the coworker does just now, may be there before the history. */
+const BEFORE_HISTORY = 2;
+
+/**
+ * Another value once the history has arrived in a list that had been waiting for it: that list begins anew, at its end,
+ * where it would otherwise draw the chat's first turns before it gets there.
+ */
+function useArrivals(count: number): number {
+  const [known, setKnown] = useState({ count, arrivals: 0 });
+  if (known.count === count) return known.arrivals;
+  const hasArrived = known.count <= BEFORE_HISTORY && count > BEFORE_HISTORY + 1;
+  const next = { count, arrivals: known.arrivals + (hasArrived ? 1 : 0) };
+  setKnown(next);
+  return next.arrivals;
 }
 
 const ITEM_CLASS = "flex flex-col gap-space-16";
@@ -73,6 +90,10 @@ function VirtualList({ scroll, ...props }: TurnListProps & { readonly scroll: Tr
   const stableKeys = useMemo(() => itemKeys.map((key) => aliases.get(key) ?? key), [itemKeys, aliases]);
   const [focusedKey, setFocusedKey] = useState<string | null>(null);
   const [scrollMargin, setScrollMargin] = useState(0);
+  const [initialRect] = useState(() => {
+    const { offsetWidth: width = 0, offsetHeight: height = 0 } = scroll.node ?? {};
+    return height > 0 ? { width, height } : INITIAL_RECT;
+  });
   const list = useRef<HTMLElement>(null);
   const shown = useRef({ version: props.version, keys: itemKeys, range: props.historyRange });
 
@@ -85,7 +106,7 @@ function VirtualList({ scroll, ...props }: TurnListProps & { readonly scroll: Tr
       getItemKey: useCallback((index: number) => stableKeys[index] ?? index, [stableKeys]),
       estimateSize: () => ESTIMATED_HEIGHT,
       overscan: OVERSCAN,
-      initialRect: INITIAL_RECT,
+      initialRect,
       // A chat opens at its end, so its beginning need not be drawn first.
       initialOffset: () => count * ESTIMATED_HEIGHT,
       observeElementRect: observeVisibleRect,

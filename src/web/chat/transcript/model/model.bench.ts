@@ -12,6 +12,7 @@ import {
   said,
   text,
   textId,
+  uuid,
 } from "../../../stores/sample-session";
 import { createTranscriptBuilder } from "./builder";
 import { inputOf } from "./sample-input";
@@ -69,6 +70,18 @@ describe("a new live text", () => {
       build(
         inputOf(log, { streamed: { messageId: textId(1_000_000 + index), text: "", sessionId: SESSION } }),
       );
+    });
+  }
+});
+
+describe("another request to answer", () => {
+  for (const turns of lengths) {
+    const { log } = mergeEvents(EMPTY_LOG, chatOf(turns).slice(0, -1));
+    const build = createTranscriptBuilder();
+    let index = 0;
+    bench(`${turns} turns`, () => {
+      index += 1;
+      build(inputOf(log, { openRequestId: `req_${uuid(index)}` }));
     });
   }
 });

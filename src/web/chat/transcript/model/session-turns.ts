@@ -138,22 +138,19 @@ export function createSessionBuilder(segmentId: string | null) {
       return turn;
     }
 
-    const isOther =
-      !earlier ||
-      isOtherPlace ||
-      hadLaterAttachments !== hasLaterAttachments ||
-      !sameBesideEvents(earlier, current);
+    const isOther = !earlier || isOtherPlace || hadLaterAttachments !== hasLaterAttachments;
     hadLaterAttachments = hasLaterAttachments;
-    const start =
-      isOther || reading.changed === null ? 0 : Math.min(Math.max(readTurns - 1, 0), turns.length);
+    const about = isOther ? null : turnsAbout(earlier, current, reading);
+    const changed = about && reading.changed && new Set([...reading.changed, ...about]);
+    const start = changed ? Math.min(Math.max(readTurns - 1, 0), turns.length) : 0;
     const next = model.turns.slice(0, start);
-    for (const index of reading.changed ?? []) if (index < start) next[index] = buildTurn(index);
+    for (const index of changed ?? []) if (index < start) next[index] = buildTurn(index);
     for (let index = start; index < turns.length; index += 1) next.push(buildTurn(index));
     for (const message of messages.trailing) next.push(sentTurn(message, next.length));
     readTurns = reading.turns.length;
     const isSame =
       next.length === model.turns.length &&
-      [...(reading.changed ?? [])].every((index) => next[index] === model.turns[index]) &&
+      [...(changed ?? [])].every((index) => next[index] === model.turns[index]) &&
       sameElements(next.slice(start), model.turns.slice(start));
     model = { turns: isSame ? model.turns : next, queued: keepEqual(model.queued, messages.queued) };
     return model;
@@ -222,9 +219,45 @@ const wordingOf = (input: SessionInput): readonly unknown[] => [
   input.given,
 ];
 
-function sameBesideEvents(a: SessionInput, b: SessionInput): boolean {
-  const before = { ...a, events: b.events };
-  return keepFields(before, b) === before;
+/** What is known of single turns beside their events: the person's answers, and how their messages are. */
+const OF_SINGLE_TURNS: ReadonlySet<string> = new Set<keyof SessionInput>([
+  "events",
+  "decisions",
+  "openRequestId",
+  "pendingQuestion",
+  "outgoing",
+  "pending",
+  "pendingWords",
+]);
+
+/** The turns of which something else is known now than before, beside their events; null: it may be any. */
+function turnsAbout(
+  before: SessionInput,
+  now: SessionInput,
+  { messages, requestTurns }: SessionReading,
+): ReadonlySet<number> | null {
+  const names = Object.keys({ ...before, ...now }) as (keyof SessionInput)[];
+  const changed = names.filter((name) => name !== "events" && !Object.is(before[name], now[name]));
+  if (changed.length === 0) return new Set();
+  const isToldOtherwise = (before.pendingQuestion === undefined) !== (now.pendingQuestion === undefined);
+  if (isToldOtherwise || !changed.every((name) => OF_SINGLE_TURNS.has(name))) return null;
+
+  const turns = new Set([0]);
+  const isNew = (id: string) => before.decisions?.get(id) !== now.decisions?.get(id);
+  for (const known of [before, now]) {
+    const { decisions, openRequestId, pendingQuestion, outgoing, pending = [], pendingWords = {} } = known;
+    const answered = [...(decisions?.keys() ?? [])].filter(isNew);
+    for (const id of [...answered, openRequestId, pendingQuestion?.request_id])
+      turns.add(requestTurns.get(id ?? "") ?? 0);
+    for (const { afterDones } of outgoing) turns.add(afterDones);
+    const keys = [...outgoing.map(({ message }) => message.key), ...pending.map(({ key }) => key)];
+    for (const key of [...keys, ...Object.keys(pendingWords)]) {
+      const { turn = 0, deliveryTurn = 0 } = messages.get(key) ?? {};
+      turns.add(turn).add(deliveryTurn);
+    }
+  }
+  turns.delete(-1);
+  return turns;
 }
 
 function firstMessageOf(input: SessionInput): Pick<TurnUserMessage, "text" | "personText" | "key"> | null {
