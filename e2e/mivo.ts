@@ -133,7 +133,8 @@ export async function startMivo({
     );
     const { devtools } = await desktop.send("state");
     if (!devtools) throw new Error("The desktop host offers no developer tools.");
-    browser = await chromium.connectOverCDP(devtools);
+    // Else each file that a test chooses takes its way through here.
+    browser = await chromium.connectOverCDP(devtools, { isLocal: true });
     const page = browser.contexts().flatMap((context) => context.pages())[0];
     if (!page) throw new Error("Mivo opened no window.");
     // As long as tests wait for anything else.
