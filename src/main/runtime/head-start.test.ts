@@ -10,6 +10,7 @@ import { type HeadStart, startRuntimeAhead } from "./head-start";
 
 const BY_ITSELF: ProcessRunResult = { status: "failed", message: "run by itself" };
 const WAIT = { timeout: 30_000 };
+const RELAY = "ws://localhost:1";
 const CONNECT = ["daemon", "connect", "--json"];
 
 let root: string;
@@ -28,6 +29,7 @@ async function startAhead(script: string): Promise<ReturnType<HeadStart>> {
   return startRuntimeAhead(
     { userData: root, packaged: false, env: process.env },
     locator,
+    RELAY,
   )(async () => BY_ITSELF);
 }
 
@@ -35,9 +37,9 @@ const tool = async () => `exec "${process.execPath}" "${await buildTestRuntime()
 
 it("has one process prepare the daemon and become it", async () => {
   const run = await startAhead(await tool());
-  const plan = await run("mivo", ["__store-plan", "packaged"]);
+  const plan = await run("mivo", ["__store-plan", "preserve-services"]);
   expect(plan).toMatchObject({ code: 0, stdout: JSON.stringify({ root, action: "initialize" }) });
-  expect(await run("mivo", ["__dev-relay"], { stdin: "ws://localhost:1" })).toMatchObject({ stdout: "ok" });
+  expect(await run("mivo", ["__dev-relay"], { stdin: RELAY })).toMatchObject({ stdout: "ok" });
   const connected = await run("mivo", CONNECT, { stdin: "mine" });
   const { url, token } = JSON.parse(connected.status === "exited" ? connected.stdout : "");
   const headers = { authorization: `Bearer ${token}` };

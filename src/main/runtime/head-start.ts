@@ -11,10 +11,11 @@ import { runtimeDirectory } from "./paths";
 // The Runtime takes as long to load as this process does, so both load at the same time: its tool is started first of
 // all. The one process waits for the commands that prepare the daemon, and for the one that makes it the daemon.
 
-/** None of them does harm when it runs twice. */
-const TAKEN_COMMANDS = ["__store-plan", "__dev-relay", "--version", "telemetry status", "daemon connect"];
 /** Whoever asks has other limits, for a process that begins only then. */
 const PATIENCE_MS = 10_000;
+
+/** Whether a reset of the store keeps the settings that name the services of a run from the sources. */
+export const storeMode = (packaged: boolean) => (packaged ? "packaged" : "preserve-services");
 
 interface Outcome {
   readonly id: number;
@@ -22,20 +23,40 @@ interface Outcome {
   readonly out: string;
 }
 
+type ToolOptions = Pick<RunOptions, "stdin" | "signal" | "onKey">;
 /** Runs a command in the waiting process; nothing when it has to be run by itself, and then tells what is wrong. */
-type WaitingTool = (args: readonly string[], options: RunOptions) => Promise<ProcessRunResult | undefined>;
+type WaitingTool = (args: readonly string[], options?: ToolOptions) => Promise<ProcessRunResult | undefined>;
 
 /** Has a runner leave to the waiting process what that can do. */
 export type HeadStart = (run: ProcessRunner) => ProcessRunner;
 
+/** `relay` is the address that the Runtime shall have of the relay. */
 export function startRuntimeAhead(
   location: Omit<DesktopLocation, "home">,
   locator: RuntimeLocator & { readonly version: string },
+  relay: string | undefined,
 ): HeadStart {
-  const runWaiting = startWaitingTool(location, locator);
+  const tool = startWaitingTool(location, locator);
+  if (!tool) return (run) => run;
+  const nameOf = (args: readonly string[], { stdin = "" }: ToolOptions = {}) => [...args, stdin].join(" ");
+  const given = new Map<string, ReturnType<WaitingTool>>();
+  const give = (args: readonly string[], options?: ToolOptions) =>
+    void given.set(nameOf(args, options), tool(args, options));
+  // What every start wants to know is there by the time that it asks.
+  give(["--version"]);
+  give(["telemetry", "status"]);
+  if (relay !== undefined) give(["__dev-relay"], { stdin: relay });
+  give(["__store-plan", storeMode(location.packaged)]);
+
   return (run) =>
-    async (command, args, options = {}) =>
-      (await runWaiting?.(args, options)) ?? run(command, args, options);
+    async (command, args, options = {}) => {
+      const name = nameOf(args, options);
+      const answer = given.get(name);
+      // It may have changed by the next time.
+      given.delete(name);
+      const connects = args[0] === "daemon" && args[1] === "connect";
+      return (await (connects ? tool(args, options) : answer)) ?? run(command, args, options);
+    };
 }
 
 function startWaitingTool(
@@ -73,11 +94,10 @@ function startWaitingTool(
   const hasLeft = endWithApp(() => child.kill("SIGKILL"));
   child.once("exit", hasLeft);
 
-  return async (args, { stdin: input = "", signal, onKey }) => {
+  return async (args, { stdin: input = "", signal, onKey } = {}) => {
     // The key to the account file comes on a pipe that only a process of its own has.
     if (onKey && child.connected) child.disconnect();
-    const isTaken = TAKEN_COMMANDS.some((command) => args.join(" ").startsWith(command));
-    if (!isTaken || !child.connected) return undefined;
+    if (!child.connected) return undefined;
     const id = asked.size;
     const answer = new Promise<Outcome | undefined>((resolve) => {
       asked.set(id, resolve);

@@ -9,6 +9,7 @@ import { MIVO_SCHEME } from "../window/app-scheme";
 import { applyCheckoutUserData } from "./checkout-user-data";
 import { installReturnLinks, type ReturnLinks } from "./instance";
 import { applyLinuxGraphics } from "./linux-graphics";
+import { resolveServiceUrls } from "./services";
 
 /** What the host had to know before it could start. */
 export interface EarlyStart {
@@ -56,8 +57,10 @@ export async function startDesktop(host: DesktopHost): Promise<void> {
   host.scheme.registerPrivileged([MIVO_SCHEME]);
 
   const locator = { platform, ...build, resourcesPath: app.resourcesPath, appPath: app.appPath };
+  const services = resolveServiceUrls(app.argv, app.packaged);
+  const relay = services.ok ? services.urls.runtimeRelay : undefined;
   const headStart = links.primary
-    ? startRuntimeAhead({ userData: app.path("userData"), packaged: app.packaged, env }, locator)
+    ? startRuntimeAhead({ userData: app.path("userData"), packaged: app.packaged, env }, locator, relay)
     : (run: ProcessRunner) => run;
 
   const { setUp } = await import("./early-start");

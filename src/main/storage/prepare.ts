@@ -14,6 +14,7 @@ import type { ProcessRunner } from "../process/runner";
 import { isPidInUse, isRecordedRunning, ownIdentity } from "../process/start-time";
 import { DaemonRecordSchema } from "../runtime/daemon-record";
 import type { DesktopLocation } from "../runtime/environment";
+import { storeMode } from "../runtime/head-start";
 import { locateMivo, type RuntimeLocator } from "../runtime/locate";
 import { runtimeDirectory } from "../runtime/paths";
 import { readToolFailures, type ToolFailure } from "../runtime/tool-lines";
@@ -151,7 +152,7 @@ interface StoreGenerationOptions {
 /** Brings the Runtime's store into a state that this build can use; false when the person refused. */
 export async function prepareStoreGeneration(options: StoreGenerationOptions): Promise<boolean> {
   const { preserveDevServices, command, run, confirmReset } = options;
-  const mode = preserveDevServices ? "preserve-services" : "packaged";
+  const mode = storeMode(!preserveDevServices);
   const readPlan = async () =>
     StorePlanSchema.parse(JSON.parse(await runStoreCommand(command, run, ["__store-plan", mode], true)));
 

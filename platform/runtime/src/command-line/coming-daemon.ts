@@ -24,8 +24,12 @@ type DaemonProgram = typeof import("../daemon/main");
 export function awaitOrders(directory: string): void {
   // By itself this signal would open a debugger, through which a coworker could read the keys out of the memory.
   process.on("SIGUSR1", () => {});
-  // Most of it is loaded once somebody connects.
-  const program = import(new URL("./daemon.js", import.meta.url).href) as Promise<DaemonProgram>;
+  let program: Promise<DaemonProgram> | undefined;
+  const load = () => {
+    program ??= import(new URL("./daemon.js", import.meta.url).href) as Promise<DaemonProgram>;
+    return program;
+  };
+  let running = 0;
   let daemon: Daemon | null = null;
   let livesOn = false;
   const end = async () => {
@@ -34,6 +38,7 @@ export function awaitOrders(directory: string): void {
   };
 
   process.on("message", async ({ id, args, input }: Order) => {
+    running += 1;
     const out: string[] = [];
     const errors: string[] = [];
     const code = await runCommandLine(args, {
@@ -43,7 +48,7 @@ export function awaitOrders(directory: string): void {
       write: (line) => void out.push(line),
       writeError: (line) => void errors.push(line),
       async becomeDaemon(secrets) {
-        daemon = await (await program).becomeDaemon(directory, secrets);
+        daemon = await (await load()).becomeDaemon(directory, secrets);
         return daemon;
       },
     });
@@ -53,6 +58,9 @@ export function awaitOrders(directory: string): void {
       if (failure) void end();
       else if (livesOn) process.disconnect();
     });
+    running -= 1;
+    // The daemon takes long to load, and is wanted next.
+    if (running === 0) void load();
   });
   process.once("disconnect", () => livesOn || end());
 }
