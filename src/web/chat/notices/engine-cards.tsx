@@ -6,20 +6,21 @@ import { featureOff } from "../../device/bridge";
 import { useEngineInstallFinish } from "../../engines/actions/operations";
 import { type SignInOffer, signInOffer } from "../../engines/actions/run-action";
 import { refreshHarnesses } from "../../engines/apps/harness-refresher";
-import { detectLoginRequired, isLoginRequiredCode } from "../../engines/apps/login-detection";
+import { detectLastLoginRequired, isLoginRequiredCode } from "../../engines/apps/login-detection";
 import { aiAppName } from "../../engines/apps/names";
 import { useStoreSelector } from "../../hooks/use-store";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
-import type { EventLog } from "../../stores/event-log";
+import { type EventLog, logReducer } from "../../stores/event-log";
 import { useHarnesses } from "../../stores/harnesses";
 import { settingsStore } from "../../stores/records";
+import { tellsOutcome } from "../../stores/turn-ends";
 import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { Disclosure, RawText } from "../../ui/disclosure";
 import type { RunCommand } from "../delivery/permission-reply";
 import { hasOnlyFailed, resendAsCommand } from "../delivery/resend";
-import { lastAttempt, lastUserText } from "../transcript/model/turn-errors";
+import { lastUserText } from "../transcript/model/turn-errors";
 import { claudeAccountMismatchBanner, commandErrorBanner } from "./command-error";
 import { classifyEngineError, type EngineErrorClass } from "./engine-error";
 import { copilotPolicyBanner } from "./policy-refusal";
@@ -198,7 +199,9 @@ interface EngineSignIn {
   readonly offer: SignInOffer | null;
 }
 
-const TURN_ENDS: ReadonlySet<string> = new Set(["done", "error", "rate_limited"]);
+const lastEndOf = logReducer<number | undefined>(undefined, (known, event) =>
+  tellsOutcome(event) ? event.seq : known,
+);
 
 /** Whether the chat's AI app lacks its sign-in, by what it said last and by the list of AI apps. */
 export function useEngineSignIn({ harness, events, failure }: ChatNoticeInput): EngineSignIn {
@@ -208,11 +211,11 @@ export function useEngineSignIn({ harness, events, failure }: ChatNoticeInput): 
   const app = harnesses.find(({ id }) => id === harness);
   const isAdded = app?.added !== false;
   const refused = isLoginRequiredCode(failure?.code);
-  const missing = detectLoginRequired(lastAttempt(events));
+  const missing = detectLastLoginRequired(events);
   const failedNow = isAdded && (refused || (missing !== null && missing.at > signedInAt));
   const isListed = app !== undefined && (app.routing_reason === "not_logged_in" || app.logged_in === false);
   const signedOut = isAdded && (failedNow || isListed);
-  const lastEnd = events.findLast(({ type }) => TURN_ENDS.has(type))?.seq;
+  const lastEnd = lastEndOf(events);
   // The list may be older than what happened here: the person may have signed in since, or out.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another turn tells more.
   useEffect(() => {

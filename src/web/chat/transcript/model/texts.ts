@@ -1,5 +1,5 @@
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { createLoginDetector, isLoginFailureText } from "../../../engines/apps/login-detection";
+import { isLoginFailureText, missingSignIn, NO_SIGNS, withSign } from "../../../engines/apps/login-detection";
 import type { EventLog } from "../../../stores/event-log";
 import type { LiveMark, StreamedText, TextSource } from "./model";
 import { errorEchoTest } from "./turn-errors";
@@ -34,7 +34,7 @@ const seqOf = ({ events }: Run): number => events[0]?.seq ?? 0;
 export function createTextReader(breaks: readonly number[]) {
   const runs: Run[] = [];
   const ids = new Set<string>();
-  const signIn = createLoginDetector();
+  let signIn = NO_SIGNS;
   let last: SessionEvent | undefined;
   /** The next text joins the last one. */
   let isOpen = false;
@@ -46,7 +46,7 @@ export function createTextReader(breaks: readonly number[]) {
 
   function read(event: SessionEvent): void {
     last = event;
-    signIn.read(event);
+    signIn = withSign(signIn, event);
     const isOwnText = event.type === "text" && !event.payload.parent_tool_use_id;
     if (isOwnText) add(event);
     isOpen = isOwnText && !breaks.includes(event.seq);
@@ -70,7 +70,7 @@ export function createTextReader(breaks: readonly number[]) {
    * `live`: what the coworker is writing, which comes last.
    */
   function news(events: EventLog, live: StreamedText | null): ReadonlyMap<number, TurnText | null> {
-    const isSignedOut = signIn.found() !== null;
+    const isSignedOut = missingSignIn(signIn) !== null;
     if (isSignedOut !== wasSignedOut) for (const run of runs) changed.add(run);
     wasSignedOut = isSignedOut;
     const repeatsError = errorEchoTest(events, isSignedOut);

@@ -1,7 +1,7 @@
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
 import { detectLoginRequired } from "../../../engines/apps/login-detection";
-import type { EventLog } from "../../../stores/event-log";
+import { type EventLog, logReducer } from "../../../stores/event-log";
 import { memoizeByObject } from "../../../stores/memo";
 import { isRestartError } from "../../../stores/session-status";
 import { beginsTurn, tellsOutcome } from "../../../stores/turn-ends";
@@ -73,16 +73,13 @@ function collapseSpace(text: string): string {
   return text.replace(/\s+/g, " ").trim();
 }
 
-/** The last message that began a turn, and what came of it. */
-export const lastAttempt = memoizeByObject((events: EventLog): TurnEvents => {
-  let start = events.length - 1;
-  while (start > 0 && !beginsTurn(events.at(start) as SessionEvent)) start -= 1;
-  return events.slice(Math.max(start, 0));
-});
+const lastOpener = logReducer<EventOf<"user_message"> | null>(null, (known, event) =>
+  beginsTurn(event) ? event : known,
+);
 
 /** The last message that began a turn, in the person's words; null when there is nothing to send again. */
 export function lastUserText(events: EventLog): string | null {
-  const message = lastAttempt(events).find(beginsTurn);
+  const message = lastOpener(events);
   if (!message) return null;
   const text = messageBody(message.payload.text);
   const hasAttachments = (message.payload.attachments?.length ?? 0) > 0;

@@ -1,18 +1,13 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { isQuietTool, toolActivity, toolKind } from "@mivo/shared/tools/classify";
 import { aiAppName } from "../../../engines/apps/names";
 import { continuesLog, EMPTY_LOG } from "../../../stores/event-log";
-import { describeToolAsk } from "../../tools/ask";
-import { describeToolFacts } from "../../tools/facts";
-import { ASK_USER_QUESTION, askUserQuestionInput, sameAskUserQuestion } from "./engine-questions";
-import { internalFileRole } from "./file-roles";
+import { ASK_USER_QUESTION } from "./engine-questions";
 import { helperGroup } from "./helper-groups";
 import type {
   InputItem,
   LimitRefusal,
   PermissionRecord,
   StepItem,
-  StepRecord,
   StreamedText,
   TranscriptItem,
   TranscriptTurn,
@@ -20,8 +15,9 @@ import type {
 import { createOrderedList, type OrderedList } from "./ordered-list";
 import { sameElements } from "./remember";
 import type { ToolCall } from "./requests";
+import { stepItem } from "./step-items";
 import { createTextReader, type TurnText } from "./texts";
-import { createToolReader, skillName } from "./tool-events";
+import { createToolReader } from "./tool-events";
 import type { TurnContext } from "./turn-context";
 import { createEndingReader } from "./turn-endings";
 import { type StandingPermission, standingPermissions } from "./turn-permissions";
@@ -214,70 +210,5 @@ function createTurnState({ breaks, hidesTexts }: TurnSource, { input, keyPrefix,
       ]);
       return { skill: tools.skill(), permissions: permissions.all(), items: items.all() };
     },
-  };
-}
-
-// Steps
-
-/** Null where the call says nothing to the person. */
-function stepItem(call: ToolCall, { notes, completed }: Turn, context: TurnContext): StepItem | null {
-  const { harness } = context.input;
-  const {
-    source,
-    seq,
-    output,
-    failed,
-    permission: asked,
-    stoppedByMivo,
-    safetyCheck,
-    safetyUndecided,
-  } = call;
-  const isQuiet = call.requestId === null && stoppedByMivo === undefined && isQuietTool(harness, call.tool);
-  if (call.refused || isQuiet) return null;
-  const endedAs = call.endedAs ?? (completed && output === null ? "failed" : undefined);
-  const described = context.memory.calls(source, [stoppedByMivo], () => describeCall(call, context));
-  const permission = asked?.helper && asked.pending ? null : asked;
-  const { questions } = described;
-  // The Runtime's own request stands for the tool call that led to it.
-  const isTold = (event: SessionEvent) =>
-    event.type === "question" && questions !== null && sameAskUserQuestion(questions, event.payload);
-  if (!permission && questions && notes.some(isTold)) return null;
-  const step: StepRecord = {
-    ...described,
-    ...(asked && { kind: asked.kind }),
-    result: output,
-    failed,
-    ...(endedAs && { endedAs }),
-    ...(stoppedByMivo && { stoppedByMivo }),
-    ...(call.stoppedByApp && { stoppedByApp: aiAppName(harness) }),
-    ...(safetyCheck && { safetyCheck }),
-    ...(safetyUndecided && { safetyUndecided }),
-  };
-  return { type: "step", key: `step-${seq}`, seq, step, permission };
-}
-
-type CallDescription = Omit<StepRecord, "result" | "failed">;
-
-function describeCall(
-  { callId, tool, input, at, stoppedByMivo }: ToolCall,
-  context: TurnContext,
-): CallDescription {
-  const { place } = context;
-  const { harness, project = "", cwd = "" } = context.input;
-  const kind = tool === "" && stoppedByMivo ? "runCommand" : toolKind(harness, tool);
-  const internal = internalFileRole(place, harness, tool, input, cwd);
-  const ask = internal && describeToolAsk(harness, tool, input, place?.projectFolder ?? cwd);
-  return {
-    questions: askUserQuestionInput(harness, tool, input),
-    callId,
-    kind,
-    facts: describeToolFacts(kind, tool, input, project),
-    tool,
-    input,
-    title: toolActivity(harness, tool, input),
-    internal,
-    preview: ask && ask.type !== "count" ? ask.preview : null,
-    skill: skillName(harness, tool, input),
-    at,
   };
 }
