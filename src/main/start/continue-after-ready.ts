@@ -23,25 +23,20 @@ import { startDesktopAudio } from "./desktop-audio";
 import { adapterPackages, installDirectory } from "./paths";
 import { connectToRuntime } from "./runtime-connection";
 import { openRuntimeSide } from "./runtime-side";
-import { serviceUrlsOrExit, startStop } from "./services";
 import type { Startup } from "./start-parts";
 import { followUpdates, openUpdater } from "./updates";
 
-/**
- * Brings up all the rest in this order, for the page that loads meanwhile. The Runtime starts side by side with the host,
- * which is needed from the account on. Gives the person's records, unless this start has come to its end.
- */
+/** Brings up all the rest in this order, while the page loads. Gives the person's records, unless Mivo quits meanwhile. */
 export async function continueAfterReady(
   startup: Startup,
-  opened: Promise<HostWindow | undefined>,
+  window: HostWindow,
 ): Promise<AccountRecords | undefined> {
   const { host, build, location, locator, quit, diagnostics, telemetryPolicy } = startup;
   const { telemetry } = diagnostics;
   const { app, channels } = host;
 
-  if (!(await startup.storage) || quit.isQuitting()) return undefined;
-  const services = serviceUrlsOrExit(app.argv, build.packaged, startStop(app));
-  if (!services) return undefined;
+  const services = await startup.services;
+  if (!services || quit.isQuitting()) return undefined;
 
   registerViewFrameIpc(channels, startup.viewFrames);
   const audio = startDesktopAudio({
@@ -73,7 +68,6 @@ export async function continueAfterReady(
   const { runtime, vault } = await openRuntimeSide(startup, command, run);
   const updater = openUpdater(startup);
   registerUpdateIpc(channels, updater);
-  if (!(await startup.relay)) return undefined;
   if (quit.isQuitting()) return undefined;
 
   const tool = { command, environment, run };
@@ -93,8 +87,6 @@ export async function continueAfterReady(
 
   audio.bindPhoneRuntime({ tools: records.tools, connection: connection.current });
 
-  await app.whenReady();
-  if (quit.isQuitting()) return undefined;
   const database = await openAccountRecords(startup, {
     runtime: records,
     services,
@@ -130,8 +122,6 @@ export async function continueAfterReady(
     observe: engineObservations.observe,
   });
 
-  const window = await opened;
-  if (!window) return undefined;
   presence.watch(window, host.power);
   window.on("focus", computerUse.retry);
   return database;

@@ -24,7 +24,7 @@ import { startDiagnostics } from "./diagnostics";
 import type { EarlyStart } from "./index";
 import { openMainWindow } from "./main-window";
 import { createQuitState, installQuit, type QuitState } from "./quit";
-import { resolveServiceUrls, startStop } from "./services";
+import { serviceUrlsOrExit, startStop } from "./services";
 import { createLifetime, type Lifetime, type Startup } from "./start-parts";
 
 /**
@@ -104,16 +104,16 @@ export function setUp(early: EarlyStart): void {
     isQuitting,
     startedAt,
   });
-  const setRelay = async () => {
-    const services = resolveServiceUrls(app.argv, build.packaged);
-    if (!primary || !services.ok) return false;
-    const tool = { location, services: services.urls, command: runningMivo(locator), run };
-    return applyDevRelayOrExit(tool, startStop(app));
+  const setServices = async () => {
+    const services = primary ? serviceUrlsOrExit(app.argv, build.packaged, startStop(app)) : undefined;
+    if (!services) return undefined;
+    const tool = { location, services, command: runningMivo(locator), run };
+    return (await applyDevRelayOrExit(tool, startStop(app))) ? services : undefined;
   };
   // Side by side with the store: a run from the sources keeps its services, whatever becomes of that.
-  const relay = setRelay();
+  const services = setServices();
   // Without the tool, the store's preparation ends this start.
-  relay.catch(() => {});
+  services.catch(() => {});
 
   const startup: Startup = {
     host,
@@ -129,7 +129,7 @@ export function setUp(early: EarlyStart): void {
     telemetryPolicy,
     links,
     storage,
-    relay,
+    services,
     viewFrames,
     lifetime,
     quit,
@@ -137,9 +137,12 @@ export function setUp(early: EarlyStart): void {
     windowShown: createSignal(),
   };
   const window = openMainWindow(startup, async () => isFirstRunDone(await records));
-  const records = import("./continue-after-ready").then(({ continueAfterReady }) =>
-    continueAfterReady(startup, window),
-  );
+  // Sooner, it would only take the processor from Chromium's start.
+  const records = window.then(async (opened) => {
+    if (!opened) return undefined;
+    const { continueAfterReady } = await import("./continue-after-ready");
+    return continueAfterReady(startup, opened);
+  });
   void records.then(complete);
 }
 

@@ -30,7 +30,7 @@ export async function openMainWindow(
   const { app, preferences } = host;
   const { home, userData } = location;
 
-  if (!(await startup.storage) || !(await startup.relay)) return undefined;
+  if (!(await startup.storage) || !(await startup.services)) return undefined;
   denyAllPermissions(host.permissions);
   servePage(startup);
   await app.whenReady();

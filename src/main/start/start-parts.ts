@@ -12,6 +12,7 @@ import type { ViewFrameRegistry } from "../window/view-frames";
 import type { Diagnostics } from "./diagnostics";
 import type { ReturnLinks } from "./instance";
 import type { QuitAfterStop, QuitState } from "./quit";
+import type { ServiceUrls } from "./services";
 
 /** What must end with the app. Each part puts its own stop here once it runs. */
 export interface Lifetime extends StopSequence {
@@ -48,8 +49,8 @@ export interface Startup {
   readonly links: ReturnLinks;
   /** Whether the user-data folder is ready; false when this start has come to its end. */
   readonly storage: Promise<boolean>;
-  /** Whether the Runtime knows the relay that this run names, if it does; false when this start has come to its end. */
-  readonly relay: Promise<boolean>;
+  /** Known to the Runtime, too, where it takes its relay from them; nothing when this start has come to its end. */
+  readonly services: Promise<ServiceUrls | undefined>;
   readonly viewFrames: ViewFrameRegistry;
   readonly lifetime: Lifetime;
   readonly quit: QuitState;
