@@ -19,7 +19,10 @@ const stylesheetFirst: Plugin = {
   transformIndexHtml: {
     order: "post",
     handler: (html) =>
-      html.replace(/(<script type="module".*?<\/script>)(\s*)(<link rel="stylesheet".*?>)/s, "$3$2$1"),
+      html.replace(
+        /(<script type="module".*?)(\s*<link rel="stylesheet".*?>)/s,
+        (_, scripts, stylesheet) => `${stylesheet.trim()}\n    ${scripts}`,
+      ),
   },
 };
 
@@ -42,6 +45,14 @@ export default defineConfig({
           // Else what several screens share lies in many small files, and the first screen waits for each. Each group
           // takes what is left of all that its screen needs, so the smaller the screen, the further ahead it stands.
           groups: [
+            // Three files in place of one: Chromium compiles them side by side. What must run first lies in the first.
+            {
+              name: "first",
+              tags: ["$initial"],
+              test: /[\\/]node_modules[\\/]|[\\/]web[\\/](?:first-requests|no-eval)\.ts$/,
+              priority: 6,
+            },
+            { name: "shared", tags: ["$initial"], test: /[\\/]packages[\\/]shared[\\/]/, priority: 5 },
             { name: "start", tags: ["$initial"], priority: 4 },
             { name: "needs-you", test: /[\\/]web[\\/]needs-you[\\/]inbox[\\/]screen\.tsx$/, priority: 3 },
             { name: "new-chat", test: /[\\/]web[\\/]new-chat[\\/]screen\.tsx$/, priority: 2 },

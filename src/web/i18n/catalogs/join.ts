@@ -11,10 +11,12 @@ type Intersection<Union> = (Union extends unknown ? (each: Union) => void : neve
   ? All
   : never;
 
-/** Puts the tables of one language together. Faults of the tables stop the page before anything is drawn. */
+/** Puts the tables of one language together. Faults of the tables stop the tests, and every page that is not built. */
 export function joinTables<const Tables extends readonly Table[]>(
   ...tables: Tables
 ): Intersection<Tables[number]> {
+  // No start needs to look again at two thousand texts that cannot have changed.
+  if (import.meta.env.PROD) return Object.assign({}, ...tables);
   const joined: Record<string, string> = {};
   const faults: string[] = [];
   for (const table of tables) {
