@@ -1,10 +1,11 @@
 import { bench, describe } from "vitest";
 import "../i18n/testing";
+import { putCachedRecords } from "../stores/records";
 import { call, eventsOf, result } from "../stores/sample-session";
 import { appendSessionEvents } from "../stores/session-events";
 import { applySessionStatuses } from "../stores/sessions";
 import { createNeedsYouBoard } from "./board";
-import { sessionId, status } from "./sample-board";
+import { chat, sessionId, status } from "./sample-board";
 import { putManyChats } from "./sample-crowd";
 
 // What an event of one coworker at work costs a person who has 3,000 chats in 200 projects, with 30 coworkers at work.
@@ -33,6 +34,11 @@ describe("with 3,000 chats in 200 projects", () => {
     applySessionStatuses([
       status(sessionId(100), { state: seq % 2 ? "running" : "done", last_event_at: seq }),
     ]);
+  });
+
+  bench("a chat is read", () => {
+    seq += 1;
+    putCachedRecords([chat(sessionId(100), "coworker-9", { last_read_at: seq })]);
   });
 
   bench("the board from nothing", () => {

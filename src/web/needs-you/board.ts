@@ -371,7 +371,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
       core = buildCore(next);
     if (isNew("watched")) threads.watch(next.watched);
     if (haveSessionsChanged || isNew("threads", "chats", "coworkers"))
-      threads.restructure(next, facts.keys());
+      threads.restructure(next, facts.keys(), sessionIds);
     else threads.update(sessionIds);
     if (core.approvals !== before.core?.approvals) threads.setWaiting(waitingBySession(core.approvals));
     const isOtherProject =

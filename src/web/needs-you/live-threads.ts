@@ -19,12 +19,21 @@ export interface ThreadRecords {
 type RowsByProject = ReadonlyMap<string, readonly ThreadRow[]>;
 type ThreadNeeds = Pick<HistoryNeeds, "statuses" | "histories">;
 
+const isSameList = (one: readonly unknown[], other: readonly unknown[]) =>
+  one.length === other.length && one.every((item, index) => item === other[index]);
+
+const hasSameParts = (one: ThreadParts, other: ThreadParts) =>
+  one.value === other.value &&
+  isSameList(one.chats, other.chats) &&
+  isSameList(one.sessionIds, other.sessionIds);
+
 /** Keeps the rows of all threads. What happens in a session costs as much as its own thread. */
 export function createLiveThreads() {
   let threads: ReadonlyMap<string, ThreadParts> = new Map();
   let idsByProject: ReadonlyMap<string, string[]> = new Map();
   let bySession: ReadonlyMap<string, string> = new Map();
   let byGroup: ReadonlyMap<string, string> = new Map();
+  let named: ThreadRecords["coworkers"] = [];
   let names: ReadonlyMap<string, string> = new Map();
   let waiting: ReadonlyMap<string, number> = new Map();
   let watched: string | null = null;
@@ -75,9 +84,15 @@ export function createLiveThreads() {
   };
 
   return {
-    /** Takes all threads as records and session lists have them now. */
-    restructure({ threads: records, chats, coworkers, listed }: ThreadRecords, statusIds: Iterable<string>) {
+    /** Takes all threads as records and session lists have them now; in the `touched` sessions something is new. */
+    restructure(
+      { threads: records, chats, coworkers, listed }: ThreadRecords,
+      statusIds: Iterable<string>,
+      touched: Iterable<string>,
+    ) {
       const before = threads;
+      const isRenamed = coworkers !== named;
+      named = coworkers;
       names = new Map(coworkers.map(({ id, value }) => [id, value.name]));
       byGroup = new Map(records.map(({ id, value }) => [value.group_id, id]));
       const parts = new Map(
@@ -98,7 +113,9 @@ export function createLiveThreads() {
       threads = new Map(
         records.map(({ id, value }) => {
           const { chats: own = [], sessionIds = [] } = parts.get(id) ?? {};
-          return [id, { id, value, chats: own, sessionIds: [...sessionIds] }];
+          const thread = { id, value, chats: own, sessionIds: [...sessionIds] };
+          const known = before.get(id);
+          return [id, known && hasSameParts(known, thread) ? known : thread];
         }),
       );
       idsByProject = new Map(records.map(({ value }) => [value.project_id, []]));
@@ -111,7 +128,9 @@ export function createLiveThreads() {
       const shrunk = new Set(gone.map(({ value }) => value.project_id));
       for (const id of ended.keys()) noteEnd(id);
       for (const id of bySession.keys()) noteEnd(id);
-      updateRows(threads.keys());
+      const isNew = (id: string) => isRenamed || threads.get(id) !== before.get(id);
+      const ofTouched = [...touched].flatMap((id) => bySession.get(id) ?? []);
+      updateRows(new Set([...[...threads.keys()].filter(isNew), ...ofTouched]));
       rowsByProject = new Map(
         [...idsByProject.keys()].map((id) => [
           id,
