@@ -176,6 +176,11 @@ it("keeps the threads of a project up to date, and out of a chat's way what a te
     status(HELPER, { learns_from: OTHER, group_id: "grp-t1", last_event_at: 4000 }),
   ]);
   expect(threadRow()).toMatchObject({ unread: false, badge: { key: "status.done" } });
+
+  // A chat elsewhere changes at the same moment.
+  putCachedRecords([chat(NEXT, "ana", { project_id: "old", last_read_at: 5000 })]);
+  applySessionStatuses([status(FIRST, { state: "running", last_event_at: 5000 })]);
+  expect(threadRow()).toMatchObject({ badge: { key: "status.working" } });
 });
 
 it("takes many chats together that arrive one page after the other", () => {
