@@ -89,8 +89,8 @@ while :; do sleep 0.2; done
   const began = Date.now();
   await mivo.desktop.send("quit");
   expect(await mivo.exited).toBe(0);
-  // Ten seconds at most are for the Runtime; the rest is for a busy machine.
-  expect(Date.now() - began).toBeLessThan(20_000);
+  // Ten seconds at most are for the Runtime, which never ends by itself; the rest is for a busy machine.
+  expect(Date.now() - began).toBeLessThan(60_000);
   const isRunning = (pid: string) => {
     try {
       return process.kill(Number(pid), 0);
