@@ -59,8 +59,10 @@ export function VirtualTurnList(props: TurnListProps) {
   );
 }
 
-/** Other items than turns, such as what the coworker does just now, may be there before the history. */
+/** So much is there before the history, such as what the coworker does just now. */
 const BEFORE_HISTORY = 2;
+/** Fewer turns are drawn whole anyway, wherever the list begins. */
+const WORTH_BEGINNING_ANEW = 8;
 
 /**
  * Another value once the history has arrived in a list that had been waiting for it: that list begins anew, at its end,
@@ -69,7 +71,7 @@ const BEFORE_HISTORY = 2;
 function useArrivals(count: number): number {
   const [known, setKnown] = useState({ count, arrivals: 0 });
   if (known.count === count) return known.arrivals;
-  const hasArrived = known.count <= BEFORE_HISTORY && count > BEFORE_HISTORY + 1;
+  const hasArrived = known.count <= BEFORE_HISTORY && count >= WORTH_BEGINNING_ANEW;
   const next = { count, arrivals: known.arrivals + (hasArrived ? 1 : 0) };
   setKnown(next);
   return next.arrivals;
