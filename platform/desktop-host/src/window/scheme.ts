@@ -37,18 +37,20 @@ export function createScheme(schemes: Set<string>, addresses: Addresses, isReady
 
   /** The answers for the files of the latest document, begun while Chromium still makes ready for its page. */
   let ahead = new Map<string, Promise<Answer>>();
+  /** What Chromium has asked for once; most often it has that still when a page is loaded again. */
+  const asked = new Set<string>();
 
   const answerAhead = (handler: Handler, documentUrl: string, body: string) => {
-    const paths = Buffer.from(body, "base64").toString("utf8").matchAll(NAMED_FILES);
-    ahead = new Map(
-      [...paths].map(([, path = ""]) => {
-        const { href } = new URL(path, documentUrl);
-        const answer = handler(new Request(href)).then(answerOf);
-        // Whoever asks for the file hears of it.
-        answer.catch(() => {});
-        return [href, answer];
-      }),
-    );
+    const named = Buffer.from(body, "base64").toString("utf8").matchAll(NAMED_FILES);
+    ahead = new Map();
+    for (const [, path = ""] of named) {
+      const { href } = new URL(path, documentUrl);
+      if (asked.has(href)) continue;
+      const answer = handler(new Request(href)).then(answerOf);
+      // Whoever asks for the file hears of it.
+      answer.catch(() => {});
+      ahead.set(href, answer);
+    }
   };
 
   const respond = async (
@@ -65,6 +67,7 @@ export function createScheme(schemes: Set<string>, addresses: Addresses, isReady
     const body = request.postDataEntries?.map(({ bytes }) => Buffer.from(bytes ?? "", "base64")) ?? [];
     const begun = request.method === "GET" ? ahead.get(url) : undefined;
     ahead.delete(url);
+    asked.add(url);
     const answer = await (begun ??
       handler(
         new Request(url, {
