@@ -83,6 +83,24 @@ export function addTurns(runtimeFolder: string, turns: number, session?: string)
   return id;
 }
 
+/** Lets a session have begun a turn in which so many files were read, and gives its last words so far. */
+export function addLongTurn(runtimeFolder: string, session: string, files: number): string {
+  const words = `I have read ${files} files by now.`;
+  const calls = Array.from({ length: files }, (_, file): readonly NormalisedEvent[] => {
+    const call_id = `${files}-${file}`;
+    const input = JSON.stringify({ file_path: `/data/reports/${file}.md` });
+    return [
+      { type: "tool_call", payload: { call_id, tool: "Read", input } },
+      { type: "tool_result", payload: { call_id, is_error: false, output: "A line of the file." } },
+      ...(file % 10 === 0 ? [{ type: "text" as const, payload: { text: `On to file ${file}.` } }] : []),
+    ];
+  });
+  const database = new Database(join(runtimeFolder, STORE_FILE));
+  insertEvents(database, session, [...calls.flat(), { type: "text", payload: { text: words } }]);
+  database.close();
+  return words;
+}
+
 /** Puts a chat of so many turns beside one that exists, and gives its id. */
 export async function addLongChat(
   { call }: TestClient,

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ConnectionSchema } from "@mivo/shared/bridge/contract";
 import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
-import { chromium, type Page } from "playwright-core";
+import { type CDPSession, chromium, type Page } from "playwright-core";
 import { openBrowser } from "../platform/desktop-host/src/browser/browser";
 import { findChromium } from "../platform/desktop-host/src/chromium";
 import { connectClient, type TestClient } from "../platform/runtime/src/daemon/testing";
@@ -11,7 +11,7 @@ import { installScriptedApps } from "../platform/runtime/src/harness/testing";
 import { startServices } from "../platform/services/src/server";
 import { READY_MARK } from "../src/web/telemetry/traces";
 import { measureCalls } from "./call-speed";
-import { addLongChat, addTurns, lastWords } from "./long-chats";
+import { addLongChat, addLongTurn, addTurns, lastWords } from "./long-chats";
 import { addManyChats } from "./many-chats";
 import { type RunningMivo, startMivo } from "./mivo";
 import { signInWithCoworker } from "./sign-in";
@@ -51,9 +51,9 @@ async function loadCold(page: Page, part: string, words: readonly string[]): Pro
 }
 
 /** Loads the page anew at a chat; how many milliseconds pass until its last answer can be read. */
-async function openCold(page: Page, chatId: string, turns: number): Promise<number> {
+async function openCold(page: Page, chatId: string, words: string): Promise<number> {
   await page.evaluate((id) => history.replaceState(null, "", `#/chat/${id}`), chatId);
-  return loadCold(page, "[data-virtual-turns]", [lastWords(turns)]);
+  return loadCold(page, "[data-virtual-turns]", [words]);
 }
 
 const CHAT = ":has(> [data-virtual-turns])";
@@ -91,7 +91,7 @@ async function measureChats({ page }: RunningMivo, chats: ReadonlyMap<number, st
   // Taken in turns, so that a busy moment of the computer meets all of them.
   for (let round = 0; round <= ROUNDS; round += 1) {
     for (const [turns, id] of chats) {
-      const took = await openCold(page, id, turns);
+      const took = await openCold(page, id, lastWords(turns));
       if (round > 0) openings.get(turns)?.push(took);
       if (round === ROUNDS) frames.set(turns, await scroll(page));
     }
@@ -111,14 +111,19 @@ async function measureChats({ page }: RunningMivo, chats: ReadonlyMap<number, st
 const WRITING_SECONDS = 5;
 const PIECES_PER_SECOND = 200;
 
-/** Has the coworker write a long formatted answer into the open chat, and looks again and again at how the page keeps up. */
-async function measureWriting({ page }: RunningMivo) {
-  const devtools = await page.context().newCDPSession(page);
+/** Tells how many milliseconds the page has worked so far. */
+async function workClock(devtools: CDPSession): Promise<() => Promise<number>> {
   await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
-  const busyTime = async () => {
+  return async () => {
     const { metrics } = await devtools.send("Performance.getMetrics");
     return 1000 * (metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN);
   };
+}
+
+/** Has the coworker write a long formatted answer into the open chat, and looks again and again at how the page keeps up. */
+async function measureWriting({ page }: RunningMivo) {
+  const devtools = await page.context().newCDPSession(page);
+  const busyTime = await workClock(devtools);
   await page
     .getByRole("textbox", { name: "Message Ana" })
     .fill(`markdown 1000 times, ${PIECES_PER_SECOND} per second`);
@@ -141,6 +146,39 @@ async function measureWriting({ page }: RunningMivo) {
   console.log(
     `\nAn answer arrives at ${PIECES_PER_SECOND} pieces a second in a chat of ${Math.max(...LENGTHS)} turns`,
   );
+  console.table(rows);
+}
+
+const TURN_LENGTHS = [10, 10_000];
+const STEPS_PER_SECOND = 20;
+
+/** Has the coworker go on with its turn: a short one, and one of many hours. */
+async function measureWorking(start: () => Promise<RunningMivo>, runtimeFolder: string, session: string) {
+  const rows = [];
+  for (const files of TURN_LENGTHS) {
+    const words = addLongTurn(runtimeFolder, session, files);
+    const mivo = await start();
+    const { page } = mivo;
+    const took = await openCold(page, session, words);
+    // The beginning is read after the end, which is work of another kind.
+    await page.waitForTimeout(1000 * WRITING_SECONDS);
+    const busyTime = await workClock(await page.context().newCDPSession(page));
+    await page
+      .getByRole("textbox", { name: "Message Ana" })
+      .fill(`${3 * WRITING_SECONDS * STEPS_PER_SECOND} steps, ${STEPS_PER_SECOND} per second`);
+    await page.keyboard.press("Enter");
+    await page.getByText("Ana is working").waitFor();
+    const before = await busyTime();
+    await page.waitForTimeout(1000 * WRITING_SECONDS);
+    const busy = ((await busyTime()) - before) / WRITING_SECONDS;
+    rows.push({
+      "steps so far": files,
+      "open (ms)": Math.round(took),
+      "work per second (ms)": Math.round(busy),
+    });
+    await mivo.stop();
+  }
+  console.log(`\nA coworker goes on with its turn, at up to ${STEPS_PER_SECOND} steps a second`);
   console.table(rows);
 }
 
@@ -239,7 +277,7 @@ async function connectRuntime({ page }: RunningMivo): Promise<TestClient> {
 }
 
 /** What can be measured by itself, in the order in which it is. */
-const PARTS = ["first-message", "chats", "memory", "writing", "start", "call", "sidebar"] as const;
+const PARTS = ["first-message", "chats", "memory", "working", "writing", "start", "call", "sidebar"] as const;
 
 /** Measures the parts that are named, or all of them. */
 export async function measureSpeed(named: readonly string[]): Promise<void> {
@@ -271,20 +309,21 @@ export async function measureSpeed(named: readonly string[]): Promise<void> {
     await runtime.client.close();
     await mivo.stop();
 
+    const restart = async () => {
+      mivo = await start();
+      return mivo;
+    };
+    if (isAsked("working")) await measureWorking(restart, runtimeFolder, like.active_session_id);
     if (isAsked("writing")) {
       // Only a chat that a coworker began can go on.
       const longest = Math.max(...LENGTHS);
       addTurns(runtimeFolder, longest, like.active_session_id);
       mivo = await start();
-      await openCold(mivo.page, like.active_session_id, longest);
+      await openCold(mivo.page, like.active_session_id, lastWords(longest));
       await measureWriting(mivo);
       await mivo.stop();
     }
-    if (isAsked("start"))
-      await measureStart(async () => {
-        mivo = await start();
-        return mivo;
-      });
+    if (isAsked("start")) await measureStart(restart);
 
     mivo = await start();
     // The tests' own voice speaks on Linux alone.
