@@ -109,9 +109,9 @@ it("uses what it understands of settings that a newer version wrote, and never w
   const tools = createRecordsTools(reader);
   const key = ownerScopedKey("settings", LOCAL_RECORD_ID, owner);
   const chosen = { version: 1, ...owner, notifications: false, default_mode: "yolo" };
-  const newer = { ...chosen, display_density: "airy", colours: "many" };
+  const newer = { ...chosen, display_density: "airy", colours: "many", engines: ["claude", "another"] };
   const written = await tools.put("settings", key, newer);
-  const read = { ...DEFAULT_SETTINGS, ...chosen };
+  const read = { ...DEFAULT_SETTINGS, ...chosen, engines: ["claude"] };
   // The first has not seen them when it writes.
   for (const store of [mine, theirs, theirs]) {
     if (store === theirs)

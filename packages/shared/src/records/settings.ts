@@ -51,11 +51,15 @@ export function readSettings(value: unknown): Settings | null {
   if (data) return data;
   const fields = FieldsSchema.safeParse(value).data;
   if (!fields) return null;
-  const unknown = new Set(
-    error.issues.flatMap((issue) =>
-      issue.path.length === 0 && issue.code === "unrecognized_keys" ? issue.keys : [String(issue.path[0])],
-    ),
+  const unknown = error.issues.flatMap(({ path, ...issue }) =>
+    path.length === 0 && issue.code === "unrecognized_keys" ? issue.keys.map((name) => [name]) : [path],
   );
-  const known = Object.entries(fields).filter(([name]) => !unknown.has(name));
+  const known = Object.entries(fields).flatMap(([name, value]) => {
+    const places = unknown.filter(([field]) => field === name).map(([, place]) => place);
+    if (places.length === 0) return [[name, value]];
+    // A list keeps its other entries: without a list of AI apps, coworkers could use every one.
+    const isList = Array.isArray(value) && !places.includes(undefined);
+    return isList ? [[name, value.filter((_, index) => !places.includes(index))]] : [];
+  });
   return SettingsSchema.safeParse({ ...DEFAULT_SETTINGS, ...Object.fromEntries(known) }).data ?? null;
 }

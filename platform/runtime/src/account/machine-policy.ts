@@ -2,7 +2,6 @@ import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@mivo/node/replace-file";
 import { parseOwnerScopedKey } from "@mivo/shared/records/owner-scope";
-import { readSettings } from "@mivo/shared/records/settings";
 import type { Database } from "better-sqlite3";
 import { z } from "zod";
 import type { Records } from "../records/records";
@@ -42,7 +41,7 @@ export function createMachinePolicy(directory: string, database: Database, recor
     allowsActingWithoutAsking() {
       const owner = account && parseOwnerScopedKey("settings", account.scope);
       if (!account || !owner) return false;
-      const settings = readSettings(records.get("settings", account.scope)?.value);
+      const settings = records.settings(account.scope);
       return settings?.default_mode === "yolo" || selectConfirmedChat.get(owner[0], owner[1]) !== undefined;
     },
   };

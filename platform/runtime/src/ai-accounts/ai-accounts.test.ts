@@ -42,14 +42,18 @@ it("gives an account what is ready, and signs an app out only when no other acco
 
 it("gives work only to the apps that the person chose", async () => {
   const cal = '["o","cal","local"]';
-  const choose = (engines: readonly string[]) =>
+  const choose = (engines: readonly string[], more = {}) =>
     call("records_put", {
       collection: "settings",
       id: cal,
-      value: { ...DEFAULT_SETTINGS, engines, organization_id: "o", user_id: "cal" },
+      value: { ...DEFAULT_SETTINGS, engines, organization_id: "o", user_id: "cal", ...more },
     });
   await choose(["claude"]);
   expect(await seenBy(cal, "codex")).toMatchObject({ added: true, routing_reason: "not_selected" });
+  await choose(["claude", "codex"]);
+  expect(await seenBy(cal, "codex")).toMatchObject({ routing_reason: "eligible" });
+  await choose(["claude"], { of_a_newer_version: true });
+  expect(await seenBy(cal, "codex")).toMatchObject({ routing_reason: "not_selected" });
   await choose(["claude", "codex"]);
   expect(await seenBy(cal, "codex")).toMatchObject({ routing_reason: "eligible" });
 });

@@ -22,7 +22,7 @@ const AddedSchema = z.record(z.string(), z.boolean());
 const isReady = ({ routing_reason }: Harness): boolean =>
   routing_reason === "eligible" || routing_reason === "rate_limited";
 
-export function createMembership(database: Database, records: Pick<Records, "read">): Membership {
+export function createMembership(database: Database, records: Pick<Records, "settings">): Membership {
   const selectAll = database.prepare<[], { owner: string; added_json: string }>(
     "SELECT owner, added_json FROM app_harness_membership ORDER BY owner",
   );
@@ -36,7 +36,7 @@ export function createMembership(database: Database, records: Pick<Records, "rea
 
   /** Whether the person's coworkers may work through it; without a choice of theirs they may through every app. */
   const isChosen = (scope: string, id: string) => {
-    const engines = records.read("settings", scope)?.value?.engines ?? null;
+    const engines = records.settings(scope)?.engines ?? null;
     return engines === null || engines.some((engine) => engine === id);
   };
   const read = (text: string | undefined) => AddedSchema.parse(JSON.parse(text ?? "{}"));

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { instructionText } from "@mivo/shared/i18n/messages/instructions";
 import type { ChangeContext } from "@mivo/shared/records/limit-change";
-import { readSettings } from "@mivo/shared/records/settings";
 import type { ChangeChatRequest } from "@mivo/shared/runtime/protocol/tools/change-chats";
 import type { RuntimeContext } from "../context";
 import { makeCoworkerFolder } from "../folders/own-folders";
@@ -34,7 +33,7 @@ export async function startChangeChat(
     },
     signal,
   );
-  const settings = readSettings(records.get("settings", app_scope ?? "")?.value);
+  const settings = records.settings(app_scope);
   const isRecovered = settings?.default_mode === "yolo" && sessions.status(session_id)?.mode === "auto";
   return { session_id, ...(isRecovered && { mode_recovered: true as const }) };
 }

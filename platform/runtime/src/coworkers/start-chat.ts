@@ -4,7 +4,6 @@ import type { Locale } from "@mivo/shared/i18n/locales";
 import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import { appScopeOfRecord } from "@mivo/shared/records/owner-scope";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
-import { readSettings } from "@mivo/shared/records/settings";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
@@ -143,6 +142,7 @@ function openProject({ records }: RuntimeContext, id: string) {
 
 /** The mode that the person set for their chats, as far as it holds on this computer. */
 function modeFor({ records, machinePolicy }: RuntimeContext, scope: string | undefined): SessionMode {
-  const settings = readSettings(records.get("settings", scope ?? "")?.value);
-  return settings?.default_mode === "yolo" && machinePolicy.allowsActingWithoutAsking() ? "yolo" : "auto";
+  return records.settings(scope)?.default_mode === "yolo" && machinePolicy.allowsActingWithoutAsking()
+    ? "yolo"
+    : "auto";
 }

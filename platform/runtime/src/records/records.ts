@@ -1,5 +1,6 @@
 import { MAX_RECORD_BYTES } from "@mivo/shared/records/envelope";
 import { normalizeRecordId } from "@mivo/shared/records/owner-scope";
+import { readSettings, type Settings } from "@mivo/shared/records/settings";
 import type { Table } from "@mivo/shared/records/tables";
 import { type RecordValue, validateRecord } from "@mivo/shared/records/validate";
 import type { JsonValue } from "@mivo/shared/values/json";
@@ -25,6 +26,9 @@ export interface TableRecord<T extends Table> extends Omit<StoredRecord, "value"
 
 /** A record that this version can read. */
 export type KnownRecord<T extends Table> = TableRecord<T> & { readonly value: RecordValue<T> };
+
+/** What counts of settings is read in a way of its own, and the application alone writes them. */
+type RecordTable = Exclude<Table, "settings">;
 
 /** Members that the records must have, with these values. */
 type Members<T extends Table> = {
@@ -52,15 +56,21 @@ interface RecordWrite {
  */
 export interface Records {
   /** Null for a record that does not exist. */
-  read<T extends Table>(table: T, id: string): TableRecord<T> | null;
+  read<T extends RecordTable>(table: T, id: string): TableRecord<T> | null;
+  /** What counts of an account's settings, also where a newer version wrote them; null where it has none. */
+  settings(scope: string | null | undefined): Settings | null;
   /** The table's records, or those with the given members, in the order of their ids. They may change meanwhile. */
-  all<T extends Table>(table: T, members?: Members<T>): Generator<TableRecord<T>, void, undefined>;
+  all<T extends RecordTable>(table: T, members?: Members<T>): Generator<TableRecord<T>, void, undefined>;
   /** Those of them that this version can read. */
-  known<T extends Table>(table: T, members?: Members<T>): readonly KnownRecord<T>[];
+  known<T extends RecordTable>(table: T, members?: Members<T>): readonly KnownRecord<T>[];
   /** Refuses as `put` does, and with `invalid_state` where it would replace a record that cannot be read. */
-  write<T extends Table>(table: T, id: string, value: RecordValue<T>, write?: RecordWrite): void;
+  write<T extends RecordTable>(table: T, id: string, value: RecordValue<T>, write?: RecordWrite): void;
   /** Writes what becomes of the record as it stands, if anything. False where there is none that can be read. */
-  change<T extends Table>(table: T, id: string, change: (value: RecordValue<T>) => RecordValue<T>): boolean;
+  change<T extends RecordTable>(
+    table: T,
+    id: string,
+    change: (value: RecordValue<T>) => RecordValue<T>,
+  ): boolean;
 
   /** Null for a record that does not exist. */
   get(collection: string, id: string): StoredRecord | null;
@@ -174,6 +184,7 @@ export function createRecords(database: Database, notices: Notices, now: () => n
       const stored = records.get(table, id);
       return stored && recordAs(table, stored);
     },
+    settings: (scope) => readSettings(records.get("settings", scope ?? "")?.value),
     *all(table, members = {}) {
       const named = Object.entries(members).flatMap(([name, value]) => [`$.${name}`, value]);
       const select = database.prepare<(string | null)[], RecordRow>(

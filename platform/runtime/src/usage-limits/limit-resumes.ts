@@ -1,7 +1,6 @@
 import { instructionText } from "@mivo/shared/i18n/messages/instructions";
 import type { Chat } from "@mivo/shared/records/chat";
 import { LIMIT_RESUME_KEYS } from "@mivo/shared/records/limit-change";
-import { readSettings } from "@mivo/shared/records/settings";
 import {
   canResumeAfterLimit,
   isLimitMove,
@@ -94,8 +93,7 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     return { status, chatId, chat, ...found };
   }
 
-  const settingsOf = (session: string) =>
-    readSettings(records.get("settings", store.scopeOf(session) ?? "")?.value);
+  const settingsOf = (session: string) => records.settings(store.scopeOf(session));
 
   const isWanted = (session: string, chat: Chat | null | undefined): boolean =>
     (settingsOf(session)?.continue_after_limits ?? true) || chat?.continue_after_limits === true;
