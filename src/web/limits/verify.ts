@@ -1,6 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
+import { sameElements } from "@mivo/shared/values/equality";
 import { waitUntil } from "@mivo/shared/values/wait-until";
 import {
   getChats,
@@ -104,10 +105,7 @@ function waitForLimitChange(
   before: ReturnType<typeof limitsOf>,
   signal: AbortSignal,
 ): Promise<boolean> {
-  const isSame = () => {
-    const now = limitsOf(scope, getHardLimits());
-    return now.length === before.length && now.every((limit, index) => limit === before[index]);
-  };
+  const isSame = () => sameElements(limitsOf(scope, getHardLimits()), before);
   return waitUntil({
     decide: () => (isSame() ? undefined : true),
     sources: [subscribeHardLimits],

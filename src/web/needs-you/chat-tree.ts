@@ -1,4 +1,4 @@
-import { structurallyEqual } from "@mivo/shared/values/equality";
+import { sameElements, structurallyEqual } from "@mivo/shared/values/equality";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import { anyAncestor, type ParentOf } from "../stores/session-parents";
 import type { StatusDescriptor } from "../stores/session-status";
@@ -330,7 +330,7 @@ export function buildChatTree(input: ChatTreeInput): ChatTree {
     const drawn = drawnCoworkers.get(plan);
     if (drawn && !stale.has(plan)) return drawn;
     const chats = plan.slots.flatMap((slot) => drawRow(slot, input) ?? []);
-    if (drawn && hasSameItems(drawn.chats, chats)) return drawn;
+    if (drawn && sameElements(drawn.chats, chats)) return drawn;
     const next = { id: plan.id, name: plan.name, chats };
     drawnCoworkers.set(plan, next);
     return next;
@@ -338,7 +338,7 @@ export function buildChatTree(input: ChatTreeInput): ChatTree {
   const drawProject = (plan: ProjectPlan): ProjectChats => {
     const drawn = drawnProjects.get(plan);
     const coworkers = plan.coworkers.map(drawCoworker);
-    if (drawn && hasSameItems(drawn.coworkers, coworkers)) return drawn;
+    if (drawn && sameElements(drawn.coworkers, coworkers)) return drawn;
     const next = { id: plan.id, name: plan.name, coworkers };
     drawnProjects.set(plan, next);
     return next;
@@ -354,9 +354,6 @@ export function buildChatTree(input: ChatTreeInput): ChatTree {
     hiddenChatIds,
   };
 }
-
-const hasSameItems = <T>(one: readonly T[], other: readonly T[]): boolean =>
-  one.length === other.length && one.every((item, index) => item === other[index]);
 
 const NO_TASKS: readonly HelperTask[] = [];
 

@@ -1,5 +1,6 @@
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
+import { sameElements } from "@mivo/shared/values/equality";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import type { ChatViewRow } from "../stores/chats-view";
 import type { RecordRow } from "../stores/records";
@@ -19,13 +20,10 @@ export interface ThreadRecords {
 type RowsByProject = ReadonlyMap<string, readonly ThreadRow[]>;
 type ThreadNeeds = Pick<HistoryNeeds, "statuses" | "histories">;
 
-const isSameList = (one: readonly unknown[], other: readonly unknown[]) =>
-  one.length === other.length && one.every((item, index) => item === other[index]);
-
 const hasSameParts = (one: ThreadParts, other: ThreadParts) =>
   one.value === other.value &&
-  isSameList(one.chats, other.chats) &&
-  isSameList(one.sessionIds, other.sessionIds);
+  sameElements(one.chats, other.chats) &&
+  sameElements(one.sessionIds, other.sessionIds);
 
 /** Keeps the rows of all threads. What happens in a session costs as much as its own thread. */
 export function createLiveThreads() {

@@ -5,6 +5,7 @@ import {
 } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { waitsForPerson } from "@mivo/shared/runtime/session-work";
+import { sameElements } from "@mivo/shared/values/equality";
 import { sessionTranscriptInput } from "../chat/delivery/session-transcript";
 import { sessionFolderContext } from "../chat/delivery/workspace";
 import { describeRequest } from "../chat/transcript/model/describe-request";
@@ -215,7 +216,7 @@ function rewriteItems(
     const isSame = nested === item.helper.items && ask === item.helper.ask;
     return [isSame ? item : { ...item, helper: { ...item.helper, items: nested, ask } }];
   });
-  return next.length === items.length && next.every((item, index) => item === items[index]) ? items : next;
+  return sameElements(next, items) ? items : next;
 }
 
 /** Whether more than the request that is being answered waits for the person. */

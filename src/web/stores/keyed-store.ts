@@ -1,4 +1,5 @@
 import { createSignal, type Signal } from "@mivo/shared/stores/signal";
+import { sameElements } from "@mivo/shared/values/equality";
 import { useCallback, useMemo, useSyncExternalStore } from "react";
 
 /** Many values of one kind by id. Whoever listens to one id hears of no other. */
@@ -95,8 +96,7 @@ export function useKeyedValues<V>(store: KeyedStore<V>, ids: readonly string[]):
       },
       () => {
         const values = own.map(store.get);
-        if (values.length !== last.length || values.some((value, index) => value !== last[index]))
-          last = values;
+        if (!sameElements(values, last)) last = values;
         return last;
       },
     ] as const;

@@ -7,7 +7,7 @@ import { DEFAULT_SETTINGS, type Settings } from "@mivo/shared/records/settings";
 import { TABLES, type Table } from "@mivo/shared/records/tables";
 import type { AppRecord, RecordValue } from "@mivo/shared/records/validate";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
-import { structurallyEqual } from "@mivo/shared/values/equality";
+import { sameElements, structurallyEqual } from "@mivo/shared/values/equality";
 import { utf8Length } from "@mivo/shared/values/utf8";
 import { useCallback, useSyncExternalStore } from "react";
 import { useStore, useStoreSelector } from "../hooks/use-store";
@@ -103,7 +103,7 @@ function setRows(collection: ListTable, next: Rows): void {
     const known = byId.get(row.id);
     return known && structurallyEqual(known, row) ? known : row;
   });
-  if (rows.length !== current.length || rows.some((row, index) => row !== current[index])) store.set(rows);
+  if (!sameElements(rows, current)) store.set(rows);
 }
 
 function setIfChanged<T>(store: ExternalStore<T>, value: T): void {

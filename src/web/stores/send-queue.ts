@@ -1,5 +1,6 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { DeliveryState } from "@mivo/shared/runtime/protocol/events";
+import { sameElements } from "@mivo/shared/values/equality";
 import { createKeyedStore, useKeyedStore, useKeyedValues } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
 import type { Message } from "./message";
@@ -134,12 +135,9 @@ export function setDeliveryState(chatId: string, key: string, state: DeliverySta
     const isKnown = entry.deliveryState === state || entry.deliveryState === "uncertain";
     return [isKnown ? entry : { ...entry, deliveryState: state }];
   });
-  if (hasSameItems(messages, queue.messages)) return;
+  if (sameElements(messages, queue.messages)) return;
   sendQueues.set(chatId, { ...queue, messages, full: isFull(messages) });
 }
-
-const hasSameItems = <T>(list: readonly T[], other: readonly T[]): boolean =>
-  list.length === other.length && list.every((item, index) => item === other[index]);
 
 /** The session has taken these messages: by id, how many turns had ended before each. */
 export function releaseQueuedMessages(
@@ -153,7 +151,7 @@ export function releaseQueuedMessages(
     const isTaken = message.queued && !message.pending && afterDones !== undefined;
     return isTaken ? { ...message, queued: false, afterDones } : message;
   });
-  if (dones <= queue.seenDones && hasSameItems(messages, queue.messages)) return;
+  if (dones <= queue.seenDones && sameElements(messages, queue.messages)) return;
   const { refusedQueueTarget: _, ...rest } = queue;
   sendQueues.set(chatId, { ...rest, messages, full: isFull(messages), seenDones: dones });
 }

@@ -4,7 +4,7 @@ import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { createExternalStore, type ReadableStore } from "@mivo/shared/stores/external-store";
 import { createSignal } from "@mivo/shared/stores/signal";
-import { structurallyEqual } from "@mivo/shared/values/equality";
+import { sameElements, structurallyEqual } from "@mivo/shared/values/equality";
 import { useStore } from "../hooks/use-store";
 import { forgetConnectionFailure } from "./connection";
 import { setCurrentRuntime } from "./current-runtime";
@@ -107,8 +107,7 @@ export function setSessionList(entries: readonly SessionListEntry[]): void {
     const earlier = known.get(entry.session_id);
     return earlier && structurallyEqual(earlier, entry) ? earlier : entry;
   });
-  if (error || next.length !== sessions.length || next.some((entry, index) => entry !== sessions[index]))
-    sessionListStore.set({ sessions: next, error: null });
+  if (error || !sameElements(next, sessions)) sessionListStore.set({ sessions: next, error: null });
 }
 
 /** Takes those that are not listed yet, which began after all others. */

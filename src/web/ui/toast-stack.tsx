@@ -1,3 +1,4 @@
+import { sameElements } from "@mivo/shared/values/equality";
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import { createPortal } from "react-dom";
 import { useI18n } from "../i18n/use-i18n";
@@ -141,7 +142,7 @@ export function useToastFloor(active: boolean): number | null {
     const sizes = new ResizeObserver(measure);
     const collect = () => {
       const found = [...document.querySelectorAll(FLOOR)];
-      if (found.length !== floors.length || found.some((floor, index) => floor !== floors[index])) {
+      if (!sameElements(found, floors)) {
         sizes.disconnect();
         for (const floor of found) sizes.observe(floor);
         floors = found;

@@ -14,6 +14,11 @@ export function structurallyEqual(a: unknown, b: unknown): boolean {
   );
 }
 
+/** Whether both lists hold the very same elements. */
+export function sameElements(a: readonly unknown[], b: readonly unknown[]): boolean {
+  return a.length === b.length && a.every((element, index) => Object.is(element, b[index]));
+}
+
 /** Made by braces, in whichever window or worker. */
 export function isPlainObject(value: unknown): value is Readonly<Record<string, unknown>> {
   if (typeof value !== "object" || value === null) return false;

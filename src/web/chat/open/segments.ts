@@ -1,8 +1,9 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { HistorySegment } from "@mivo/shared/runtime/protocol/tools/continuation";
+import { sameElements } from "@mivo/shared/values/equality";
 import { continuesLog, EMPTY_LOG, type EventLog, mergeEvents } from "../../stores/event-log";
 import type { EngineSwitch, TranscriptSegment } from "../transcript/model/model";
-import { keepFields, sameElements } from "../transcript/model/remember";
+import { keepFields } from "../transcript/model/remember";
 
 // The sessions of one chat, as parts of one history.
 

@@ -1,3 +1,4 @@
+import { sameElements } from "@mivo/shared/values/equality";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import { useSyncExternalStore } from "react";
 import { useSignedOutEngines } from "../../engines/status/use-rows";
@@ -205,9 +206,6 @@ const sidebarCoworker = ({ id, name, chats }: CoworkerChats): SidebarCoworker =>
   rows: chats.map((chat) => chatRow(chat, name)),
 });
 
-const isSame = (one: readonly unknown[], other: readonly unknown[]) =>
-  one.length === other.length && one.every((item, index) => item === other[index]);
-
 /** Builds each item only when what it is made of has changed, and gives what shows the same as the same object. */
 function createItems<Item extends { readonly id: string }>() {
   let known: ReadonlyMap<string, { readonly parts: readonly unknown[]; readonly item: Item }> = new Map();
@@ -219,7 +217,7 @@ function createItems<Item extends { readonly id: string }>() {
     const next = sources.map((source) => {
       const earlier = known.get(source.id);
       const parts = partsOf(source);
-      if (earlier && isSame(earlier.parts, parts)) return earlier;
+      if (earlier && sameElements(earlier.parts, parts)) return earlier;
       return { parts, item: reuseUnchanged(earlier?.item, build(source)) };
     });
     known = new Map(next.map((entry) => [entry.item.id, entry]));

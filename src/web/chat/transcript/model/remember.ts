@@ -1,4 +1,4 @@
-import { structurallyEqual } from "@mivo/shared/values/equality";
+import { sameElements, structurallyEqual } from "@mivo/shared/values/equality";
 
 /** Gives the value made for `key` before, for as long as the parts it is made of stay the same. */
 export type Remember = <Value>(key: object, parts: readonly unknown[], make: () => Value) => Value;
@@ -13,11 +13,6 @@ export function createRemember(): Remember {
     known.set(key, { parts, value });
     return value;
   };
-}
-
-/** Whether both lists hold the very same elements. */
-export function sameElements(a: readonly unknown[], b: readonly unknown[]): boolean {
-  return a.length === b.length && a.every((element, index) => Object.is(element, b[index]));
 }
 
 /** The earlier list while the new one holds the very same elements. */

@@ -1,4 +1,5 @@
 import { isWork } from "@mivo/shared/runtime/unbegun-message";
+import { sameElements } from "@mivo/shared/values/equality";
 import { EMPTY_LOG, type EventLog } from "../../../stores/event-log";
 import { isPersonCancel } from "../../../stores/turn-ends";
 import { pendingMessageItems } from "./deliveries";
@@ -11,7 +12,7 @@ import type {
   TranscriptTurn,
   TurnUserMessage,
 } from "./model";
-import { createKeeper, keepEqual, keepFields, sameElements } from "./remember";
+import { createKeeper, keepEqual, keepFields } from "./remember";
 import { pendingQuestionEvent } from "./requests";
 import { createTurnMemory, type TurnContext } from "./turn-context";
 import { createTurnReader, type TurnContent, type TurnReader, type TurnSource } from "./turn-items";

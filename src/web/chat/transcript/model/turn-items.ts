@@ -1,4 +1,5 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { sameElements } from "@mivo/shared/values/equality";
 import { aiAppName } from "../../../engines/apps/names";
 import { continuesLog, EMPTY_LOG } from "../../../stores/event-log";
 import { ASK_USER_QUESTION } from "./engine-questions";
@@ -13,7 +14,6 @@ import type {
   TranscriptTurn,
 } from "./model";
 import { createOrderedList, type OrderedList } from "./ordered-list";
-import { sameElements } from "./remember";
 import type { ToolCall } from "./requests";
 import { stepItem } from "./step-items";
 import { createTextReader, type TurnText } from "./texts";
