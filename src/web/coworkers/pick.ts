@@ -1,3 +1,5 @@
+import { byAge } from "@mivo/shared/records/record-meta";
+
 interface Listed {
   readonly id: string;
   readonly created_at?: number;
@@ -8,12 +10,5 @@ export function pickCoworker<T extends Listed>(
   coworkers: readonly T[],
   id: string | null = null,
 ): T | undefined {
-  const age = ({ created_at }: Listed) => created_at ?? Number.POSITIVE_INFINITY;
-  return (
-    coworkers.find((coworker) => coworker.id === id) ??
-    // Two that are both new have no difference to sort by.
-    coworkers.toSorted((one, other) =>
-      age(one) === age(other) ? (one.id < other.id ? -1 : 1) : age(one) - age(other),
-    )[0]
-  );
+  return coworkers.find((coworker) => coworker.id === id) ?? coworkers.toSorted(byAge)[0];
 }

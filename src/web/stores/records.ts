@@ -2,7 +2,7 @@ import type { Chat } from "@mivo/shared/records/chat";
 import { MAX_RECORD_BYTES } from "@mivo/shared/records/envelope";
 import { DEFAULT_FIRST_RUN, type FirstRun } from "@mivo/shared/records/first-run";
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
-import type { CachedRecord, RecordMeta } from "@mivo/shared/records/record-meta";
+import { byAge, type CachedRecord, type RecordMeta } from "@mivo/shared/records/record-meta";
 import { DEFAULT_SETTINGS, type Settings } from "@mivo/shared/records/settings";
 import { TABLES, type Table } from "@mivo/shared/records/tables";
 import type { AppRecord, RecordValue } from "@mivo/shared/records/validate";
@@ -220,12 +220,9 @@ export function loadPreviewRecords(preview: {
 // Readers
 
 /** The oldest first. A cache moves what changes to its end, which would have it jump on screen. */
-const inOrderOfAge = memoizeByObject((rows: Rows): Rows => {
-  const since = ({ created_at = Number.POSITIVE_INFINITY }: RecordRow) => created_at;
-  return rows.toSorted((one, other) =>
-    since(one) === since(other) ? (one.id < other.id ? -1 : 1) : since(one) - since(other),
-  );
-}) as <T extends ListTable>(rows: Rows<T>) => Rows<T>;
+const inOrderOfAge = memoizeByObject((rows: Rows): Rows => rows.toSorted(byAge)) as <T extends ListTable>(
+  rows: Rows<T>,
+) => Rows<T>;
 
 export const getProjects = () => inOrderOfAge(projectsStore.getSnapshot());
 export const getCoworkers = () => inOrderOfAge(coworkersStore.getSnapshot());

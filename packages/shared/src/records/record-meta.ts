@@ -8,6 +8,12 @@ export interface RecordMeta {
   readonly record_version?: number;
 }
 
+const since = ({ created_at = Number.POSITIVE_INFINITY }: RecordMeta): number => created_at;
+
+/** The oldest first. Two that are both new have no difference to sort by. */
+export const byAge = <Row extends RecordMeta & { readonly id: string }>(one: Row, other: Row): number =>
+  since(one) === since(other) ? (one.id < other.id ? -1 : 1) : since(one) - since(other);
+
 /** A checked record on its way into a cache. */
 export type CachedRecord<T extends Table = Table> = AppRecord<T> & RecordMeta;
 
