@@ -1,3 +1,4 @@
+import { commonEnds } from "../values/common-ends";
 import { MARKER } from "./credential-policy";
 
 // Which stretches of a text a scrub changed, told from the text before and after it.
@@ -63,15 +64,10 @@ const TABLE_LIMIT = 1_000_000;
 
 /** The edits within a short stretch. One that is too long to compare is replaced as a whole. */
 function stretchEdits(before: string, after: string, offset: number): readonly Edit[] {
-  const shorter = Math.min(before.length, after.length);
-  let prefix = 0;
-  while (prefix < shorter && before[prefix] === after[prefix]) prefix++;
-  let suffix = 0;
-  while (suffix < shorter - prefix && before.at(-1 - suffix) === after.at(-1 - suffix)) suffix++;
-
-  const start = offset + prefix;
-  const old = before.slice(prefix, before.length - suffix);
-  const text = after.slice(prefix, after.length - suffix);
+  const same = commonEnds(before, after);
+  const start = offset + same.start;
+  const old = before.slice(same.start, before.length - same.end);
+  const text = after.slice(same.start, after.length - same.end);
   if (old === "" && text === "") return [];
   const oldTokens = old.match(TOKEN) ?? [];
   const newTokens = text.match(TOKEN) ?? [];

@@ -1,5 +1,6 @@
 import type { ToolCallContent, ToolCallUpdate, ToolKind } from "@agentclientprotocol/sdk";
 import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
+import { commonEnds } from "@mivo/shared/values/common-ends";
 import type { AgentEvent, AskedCall, PermissionQuestion } from "./agent";
 import type { AiApp } from "./apps";
 import {
@@ -205,11 +206,7 @@ const linesOf = (text: string) => (text === "" ? [] : text.replace(/\n$/, "").sp
 function changedLines(before: string, after: string) {
   const old = linesOf(before);
   const now = linesOf(after);
-  const shorter = Math.min(old.length, now.length);
-  let start = 0;
-  while (start < shorter && old[start] === now[start]) start += 1;
-  let end = 0;
-  while (end < shorter - start && old.at(-1 - end) === now.at(-1 - end)) end += 1;
+  const { start, end } = commonEnds(old, now);
   return { removed: old.slice(start, old.length - end), added: now.slice(start, now.length - end) };
 }
 

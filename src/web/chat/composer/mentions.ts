@@ -1,3 +1,4 @@
+import { commonEnds } from "@mivo/shared/values/common-ends";
 import type { Draft } from "../../stores/draft";
 
 /** A coworker named in a text, with the "@" before the name; those of a text are in its order and never overlap. */
@@ -56,14 +57,9 @@ export function mentionsAfterEdit(
   let end = Math.max(selection.end, caret - delta);
   if (before !== after) {
     // Undoing changes a text elsewhere than at the caret.
-    const shorter = Math.min(before.length, after.length);
-    let same = 0;
-    while (same < shorter && before[same] === after[same]) same += 1;
-    let sameAtEnd = 0;
-    while (sameAtEnd < shorter - same && before.at(-1 - sameAtEnd) === after.at(-1 - sameAtEnd))
-      sameAtEnd += 1;
-    start = Math.min(start, same);
-    end = Math.max(end, before.length - sameAtEnd);
+    const same = commonEnds(before, after);
+    start = Math.min(start, same.start);
+    end = Math.max(end, before.length - same.end);
   }
   return shiftMentions(start, end, delta, mentions);
 }

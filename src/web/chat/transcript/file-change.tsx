@@ -1,4 +1,5 @@
 import { readToolInputFields } from "@mivo/shared/tools/input";
+import { commonEnds } from "@mivo/shared/values/common-ends";
 import { isChatScratchFolder } from "../../coworkers/folder-label";
 import type { I18n } from "../../i18n/use-i18n";
 import { RawText } from "../../ui/disclosure";
@@ -27,15 +28,13 @@ const added = (text: string): readonly DiffLine[] =>
     .split(/\r?\n/)
     .map((line) => ({ sign: "+", text: line }));
 
+const textOf = ({ text }: DiffLine) => text;
+
 /** Without the lines that stand before and after the change in both versions. */
 function changedLines(lines: readonly DiffLine[]): readonly DiffLine[] {
   const old = lines.filter(({ sign }) => sign === "-");
   const now = lines.filter(({ sign }) => sign === "+");
-  const shorter = Math.min(old.length, now.length);
-  let start = 0;
-  while (start < shorter && old[start]?.text === now[start]?.text) start += 1;
-  let end = 0;
-  while (end < shorter - start && old.at(-1 - end)?.text === now.at(-1 - end)?.text) end += 1;
+  const { start, end } = commonEnds(old.map(textOf), now.map(textOf));
   return [...old.slice(start, old.length - end), ...now.slice(start, now.length - end)];
 }
 
