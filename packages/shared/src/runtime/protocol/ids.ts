@@ -47,6 +47,10 @@ export function cutSessionTitle(text: string): string {
     .slice(0, SESSION_TITLE_MAX);
 }
 
+/** An id of this digest's own: the same one whenever it is asked for. */
+export const uuidOfDigest = (hex: string): string =>
+  `${hex.slice(0, 8)}-${hex.slice(8, 12)}-8${hex.slice(12, 15)}-8${hex.slice(15, 18)}-${hex.slice(18, 30)}`;
+
 /** A new version 7 UUID; one made later sorts later. */
 export function newUuidV7(now = Date.now()): string {
   const time = now.toString(16).padStart(12, "0");

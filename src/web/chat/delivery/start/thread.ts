@@ -1,6 +1,7 @@
 import type { StartPlace } from "@mivo/shared/coworkers/instructions/assemble";
 import type { Thread } from "@mivo/shared/records/thread";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { uuidOfDigest } from "@mivo/shared/runtime/protocol/ids";
 import { sha256 } from "@mivo/shared/values/sha256";
 import { contextReadFailure, readOwnFacts } from "../../../coworkers/own-facts";
 import type { StartFailure } from "../../../coworkers/start-result";
@@ -78,7 +79,5 @@ export async function attachmentSpawnKey(
   threadId: string,
   coworkerId: string,
 ): Promise<string> {
-  const hex = await sha256(JSON.stringify(["attachment-spawn/1", messageKey, threadId, coworkerId]));
-  // It has the shape of a UUID.
-  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-8${hex.slice(12, 15)}-8${hex.slice(15, 18)}-${hex.slice(18, 30)}`;
+  return uuidOfDigest(await sha256(JSON.stringify(["attachment-spawn/1", messageKey, threadId, coworkerId])));
 }
