@@ -8,7 +8,7 @@ import { featureOff } from "../device/bridge";
 import { useStoreSelector } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
 import { digestOf } from "../needs-you/session-digest";
-import { shownChatTitle } from "../stores/chat-title";
+import { listedChatTitle } from "../stores/chat-title";
 import {
   activeSessionOf,
   findChat,
@@ -154,7 +154,7 @@ export function useActivityHistory(history: ActivityHistory): ActivityData {
         projectId: value.project_id,
         coworkerId: value.coworker_id,
         archived: value.archived,
-        title: value.training === "change" ? text("change.kind") : shownChatTitle(value.title),
+        title: listedChatTitle(value, text),
       })),
       projects: projects.map(named),
       coworkers: coworkers.map(named),

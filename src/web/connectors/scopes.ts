@@ -10,7 +10,7 @@ import { useEffect, useMemo, useState } from "react";
 import { useStableValue } from "../hooks/stable-value";
 import { useStore } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
-import { shownChatTitle } from "../stores/chat-title";
+import { listedChatTitle } from "../stores/chat-title";
 import { chatsStore, coworkersStore, projectsStore } from "../stores/records";
 import { type ConnectorClient, isSameOwner, useConnectorsClient } from "./client";
 import { useConnectorRows } from "./rows";
@@ -171,13 +171,13 @@ export function useConnectorPlaces(): readonly ConnectorPlace[] {
     return [
       ...Array.from(coworkerNames, ([id, name]) => ({ kind: "coworker" as const, id, name })),
       ...Array.from(projectNames, ([id, name]) => ({ kind: "project" as const, id, name })),
-      ...chats.map(({ id, value: { title, coworker_id: coworker, project_id: project } }) => ({
+      ...chats.map(({ id, value }) => ({
         kind: "chat" as const,
         id,
-        name: shownChatTitle(title),
-        coworker,
-        project,
-        caption: captionOf(coworker, project),
+        name: listedChatTitle(value, text),
+        coworker: value.coworker_id,
+        project: value.project_id,
+        caption: captionOf(value.coworker_id, value.project_id),
       })),
     ];
   }, [coworkers, projects, chats, text]);

@@ -4,7 +4,7 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isRestartMessage } from "@mivo/shared/runtime/session-work";
 import { folderLabel } from "../coworkers/folder-label";
 import type { I18n } from "../i18n/use-i18n";
-import { shownChatTitle } from "../stores/chat-title";
+import { listedChatTitle } from "../stores/chat-title";
 import type { ChatViewRow } from "../stores/chats-view";
 import type { EventLog } from "../stores/event-log";
 import { failureNoticeKey, sessionStatusDescriptor } from "../stores/session-status";
@@ -34,7 +34,7 @@ export function chatRowOf({ id, value }: ChatViewRow, sources: ChatRowSources): 
     coworkerId: value.coworker_id,
     projectId: isChange ? null : value.project_id,
     archived: value.archived,
-    title: isChange ? i18n.text("change.kind") : shownChatTitle(value.title),
+    title: listedChatTitle(value, i18n.text),
     place: value.folder === undefined ? null : folderLabel(value.folder),
     pinnedAt: value.pinned_at ?? null,
     startedForTeammate: value.started_by_message_id !== null,

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { chatHash } from "../../router/hashes";
-import { shownChatTitle } from "../../stores/chat-title";
+import { listedChatTitle } from "../../stores/chat-title";
 import { useChatsView, useProjects } from "../../stores/records";
 import { useSessionStatus } from "../../stores/sessions";
 import { useSessionHistories } from "../../sync/session-histories";
@@ -31,7 +31,7 @@ export function ChatsTab({ coworker: { id } }: ProfileProps) {
         rows={chats.map(({ id: chatId, value }) => ({
           id: chatId,
           activeSessionId: value.active_session_id,
-          title: value.training === "change" ? text("change.kind") : shownChatTitle(value.title),
+          title: listedChatTitle(value, text),
           readOnly: isReadOnlyChat(value),
           detail: null,
         }))}
