@@ -262,12 +262,11 @@ export function createContinuations(context: RuntimeContext): Continuations {
         store.change(target, { state: "running" });
       }
       store.transfer(key.session_id, target);
-      return moves.change(key, { phase: "complete", throughSeq: lastSeq(key.session_id) });
+      return moves.change(key, { phase: "complete", throughSeq: store.lastSeq(key.session_id) });
     });
     tell(target);
     log("info", "A chat moved to another AI app", { ...key, harness: done.status.selected?.harness });
   }
-  const lastSeq = (session: string) => store.eventsBefore(session, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0;
 
   /** All that the session was asked since its last answer, as one message; the person ended nothing of it either. */
   function lastUnanswered(session: string): Outgoing | null {

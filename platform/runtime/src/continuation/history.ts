@@ -8,8 +8,8 @@ import {
   type HistoryPage,
   type HistorySegment,
 } from "@mivo/shared/runtime/protocol/tools/continuation";
-import { parseJson } from "@mivo/shared/values/json";
 import { z } from "zod";
+import { readCursor, writeCursor } from "../cursor";
 import { digestOf } from "../digest";
 import type { Records } from "../records/records";
 import { refuse } from "../refusal";
@@ -41,12 +41,6 @@ export interface HistoryRequest {
   readonly cursor?: string | undefined;
 }
 
-const cursorOf = (place: Place) => Buffer.from(JSON.stringify(place)).toString("base64url");
-function placeOf(cursor: string): Place {
-  const place = PlaceSchema.safeParse(parseJson(Buffer.from(cursor, "base64url").toString()));
-  return place.success ? place.data : refuse("invalid_params", "There is no such page", { field: "cursor" });
-}
-
 type Entry = HistoryPage["entries"][number];
 type Placed = { readonly entry: Entry; readonly next: Place };
 
@@ -67,11 +61,11 @@ export function readHistory(
   const entries: Entry[] = [];
   let bytes = 0;
   let next_cursor: string | null = null;
-  let place = cursor === undefined ? BEGINNING : placeOf(cursor);
+  let place = cursor === undefined ? BEGINNING : readCursor(PlaceSchema, cursor);
   for (const { entry, next } of entriesFrom(chat, place)) {
     const size = entry.kind === "event" ? Buffer.byteLength(entry.payload_json) : 0;
     if (entries.length === limit || (entries.length > 0 && bytes + size > max_bytes)) {
-      next_cursor = cursorOf(place);
+      next_cursor = writeCursor(place);
       break;
     }
     entries.push(entry);
@@ -94,12 +88,11 @@ export function readHistory(
   function segmentOf(session: string): HistorySegment {
     const [first] = store.eventsAfter(session, 0, 1);
     const carriesWork = first?.type === "user_message" && moves.into(session) !== null;
-    const last = store.eventsBefore(session, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0;
     return {
       kind: "segment",
       session_id: session,
       complete_from_start: true,
-      through_seq: moves.latest(session)?.throughSeq ?? last,
+      through_seq: moves.latest(session)?.throughSeq ?? store.lastSeq(session),
       opener_seq: carriesWork && first.payload.source === "spawn" ? first.seq : null,
     };
   }

@@ -112,7 +112,7 @@ function tellInChat(
   task_id: string,
   improved: string | null,
 ): void {
-  const after_seq = sessions.eventsBefore(session_id, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0;
+  const after_seq = sessions.lastSeq(session_id);
   const position = { session_id, after_seq };
   records.change("chats", chatId, (chat) =>
     improved === null

@@ -139,7 +139,7 @@ function addTodo(
     title,
     details: details || null,
     request_id: id,
-    after_seq: sessions.eventsBefore(session, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0,
+    after_seq: sessions.lastSeq(session),
     created_at: new Date(now()).toISOString(),
   });
   return { id, status: "applied" };

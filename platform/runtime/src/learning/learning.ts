@@ -165,7 +165,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
       turns,
       coworker_id,
       source,
-      after_seq: context.sessions.eventsBefore(session_id, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0,
+      after_seq: context.sessions.lastSeq(session_id),
       known: changesFrom(before, source).length,
     };
     const started = await context.sessions.spawn(

@@ -8,7 +8,6 @@ import {
 import { parseJson } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
-import { refuse } from "../refusal";
 
 export interface ChatRow {
   readonly id: string;
@@ -33,14 +32,6 @@ const ScopeSchema = z.tuple([z.string(), z.string(), z.string()]);
 export function createOwnerTest(scope: string | undefined): (chat: ChatRow) => boolean {
   const [organization = null, user = null] = ScopeSchema.safeParse(parseJson(scope ?? "")).data ?? [];
   return ({ organization_id, user_id }) => organization_id === organization && user_id === user;
-}
-
-export const writeCursor = (place: object): string =>
-  Buffer.from(JSON.stringify(place)).toString("base64url");
-
-export function readCursor<Place>(schema: z.ZodType<Place>, cursor: string): Place {
-  const place = schema.safeParse(parseJson(Buffer.from(cursor, "base64url").toString()));
-  return place.success ? place.data : refuse("invalid_params", "There is no such page", { field: "cursor" });
 }
 
 /** The link to a message. */

@@ -13,15 +13,9 @@ import {
 } from "@mivo/shared/values/search-words";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
+import { readCursor, writeCursor } from "../cursor";
 import { createEventReader, type EventRow } from "../store/stored-events";
-import {
-  type ChatRow,
-  createChatRows,
-  createOwnerTest,
-  messageSource,
-  readCursor,
-  writeCursor,
-} from "./chat-rows";
+import { type ChatRow, createChatRows, createOwnerTest, messageSource } from "./chat-rows";
 import { createMessageIndex, type FoundMessage } from "./message-index";
 import { saidIn } from "./said";
 import { snippetOf } from "./snippet";

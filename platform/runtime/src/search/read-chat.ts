@@ -2,9 +2,10 @@ import type { ChatPage, chatTools } from "@mivo/shared/runtime/protocol/tools/ch
 import type { ToolInput } from "@mivo/shared/runtime/protocol/tools/define";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
+import { readCursor, writeCursor } from "../cursor";
 import { refuse } from "../refusal";
 import { createEventReader, type EventRow } from "../store/stored-events";
-import { createChatRows, createOwnerTest, messageSource, readCursor, writeCursor } from "./chat-rows";
+import { createChatRows, createOwnerTest, messageSource } from "./chat-rows";
 import { saidIn } from "./said";
 
 const MESSAGES_PER_PAGE = 50;

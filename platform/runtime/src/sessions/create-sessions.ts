@@ -186,7 +186,7 @@ export function createSessions(context: RuntimeContext): Sessions {
   function noteModel({ id, model, turns }: SessionRow, running: string | null): void {
     const chat = store.chatOf(id);
     if (!chat || !running || running === model || turns === 0) return;
-    const after_seq = store.eventsBefore(id, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0;
+    const after_seq = store.lastSeq(id);
     deliveries.noteModel(chat.id, { session_id: id, after_seq, turn: turns, model: running });
   }
 
@@ -231,6 +231,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     },
     eventsAfter: (id, seq, limit = EVENTS_AT_ONCE) => store.eventsAfter(id, seq, limit),
     eventsBefore: (id, seq, limit) => store.eventsBefore(id, seq, limit),
+    lastSeq: store.lastSeq,
     unfinishedText: (id) => live.get(id)?.unfinishedText() ?? null,
 
     spawn: (request, occasion) => spawn(request, occasion),

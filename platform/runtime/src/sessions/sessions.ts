@@ -115,6 +115,8 @@ export interface Sessions {
   eventsAfter(id: string, seq: number, limit?: number): readonly SessionEvent[];
   /** The last events before number `seq`, in order, cut in the same way. */
   eventsBefore(id: string, seq: number, limit: number): readonly SessionEvent[];
+  /** The number of the last event; zero where there is none. */
+  lastSeq(id: string): number;
   /** What the coworker is writing at the moment; it becomes an event once it is complete. */
   unfinishedText(id: string): UnfinishedText | null;
 

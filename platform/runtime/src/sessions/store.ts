@@ -167,6 +167,9 @@ export function createSessionStore(database: Database, now: () => number) {
     eventsBefore: database.prepare<[string, number, number], EventRow>(
       "SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?",
     ),
+    lastSeq: database
+      .prepare<[string], number>("SELECT coalesce(max(seq), 0) FROM events WHERE session_id = ?")
+      .pluck(),
     handOff: database.prepare<[string], { handoff: string | null }>(
       "SELECT handoff FROM session_continuations WHERE target_session_id = ? AND phase = 'complete'",
     ),
@@ -291,6 +294,8 @@ export function createSessionStore(database: Database, now: () => number) {
       readPage(id, sql.eventsAfter.iterate(id, seq, limit)),
     eventsBefore: (id: string, seq: number, limit: number) =>
       readPage(id, sql.eventsBefore.iterate(id, seq, limit)).reverse(),
+    /** The number of the last event; zero where there is none. */
+    lastSeq: (id: string): number => sql.lastSeq.get(id) ?? 0,
     lastError(id: string) {
       const row = sql.lastFailure.get(id);
       const event = row && readEvent(id, row);
