@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { repositoryTop } from "../folders/repository";
 import { isWithin } from "../folders/work-folders";
 import type { FencedFolder } from "../permissions/fenced-folders";
 import { type ProgramEnd, runToEnd } from "./child";
@@ -188,9 +189,8 @@ function foldersAbove(paths: readonly string[]): readonly string[] {
 
 /** Whether git knows what lies in a folder, or ever did. It is asked inside the fence: its settings may run programs. */
 async function isKnownToGit([program = "", ...words]: readonly string[], path: string): Promise<boolean> {
-  let top = dirname(path);
-  while (!existsSync(join(top, ".git")) && dirname(top) !== top) top = dirname(top);
-  if (!existsSync(join(top, ".git"))) return false;
+  const top = repositoryTop(dirname(path));
+  if (top === null) return false;
   const look = 'git ls-files -- "$1" && git log --all --format=%h -n 1 -- "$1"';
   const end = await runToEnd(program, [...words, "sh", "-c", look, "sh", path], {
     env: { PATH: "/usr/bin:/bin", GIT_OPTIONAL_LOCKS: "0" },

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
+import { repositoryTop } from "../folders/repository";
 import { runGitApply } from "./brought-files";
 import { type Effects, hostOf } from "./effects";
 import { GIT_COMMANDS, type GitCommand } from "./git-commands";
@@ -23,8 +24,8 @@ interface Repository {
 /** The repositories in which a command may run: a further work tree shares the settings of another. */
 function repositoriesAround(folders: readonly string[]): readonly Repository[] {
   return folders.flatMap((start) => {
-    let top = realPath(start);
-    while (!existsSync(join(top, ".git")) && dirname(top) !== top) top = dirname(top);
+    const top = repositoryTop(realPath(start));
+    if (top === null) return [];
     return repositoriesAt(join(top, ".git")).map((repository) => {
       const config = join(repository, "config");
       const hooks = join(repository, "hooks");
@@ -39,7 +40,6 @@ function repositoriesAround(folders: readonly string[]): readonly Repository[] {
 
 /** A further work tree only names the repository, which shares the settings of another. */
 function repositoriesAt(path: string): readonly string[] {
-  if (!existsSync(path)) return [];
   if (statSync(path).isDirectory()) return [path];
   const [, named = path] = /^gitdir: (.+)$/m.exec(readFileSync(path, "utf8")) ?? [];
   const repository = resolve(dirname(path), named);
