@@ -2,6 +2,7 @@ import { createHmac } from "node:crypto";
 import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { GRANT_KEY_FILE } from "@mivo/node/folder-proof";
 import type { Channel } from "@mivo/shared/bridge/channels";
 import { callerOver, type ToolResult } from "@mivo/shared/runtime/calling/call";
 import type { ToolArguments } from "@mivo/shared/runtime/calling/history-provenance";
@@ -14,7 +15,6 @@ import type { RecordListener } from "../runtime/records-runtime";
 import { testChannels } from "../runtime/testing";
 import { wireFolderChannels } from "./channels";
 import { createPicker } from "./dialogs";
-import { GRANT_KEY_FILE } from "./grant-key";
 import { wireFolderGrants } from "./grants";
 
 const ADA = { user_id: "ada", organization_id: "org" };

@@ -1,9 +1,10 @@
 import { chmod, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { GRANT_KEY_FILE } from "@mivo/node/folder-proof";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { buildProgram, startProgram } from "../storage/testing";
-import { ensureGrantKey, GRANT_KEY_FILE } from "./grant-key";
+import { ensureGrantKey } from "./grant-key";
 
 let folder: string;
 let directory: string;

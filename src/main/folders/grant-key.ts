@@ -3,14 +3,11 @@ import { constants } from "node:fs";
 import { lstat, mkdir, open } from "node:fs/promises";
 import { join } from "node:path";
 import { createFile } from "@mivo/node/create-file";
+import { GRANT_KEY_BYTES, GRANT_KEY_FILE } from "@mivo/node/folder-proof";
 import { replaceFile } from "@mivo/node/replace-file";
 import { isMissingFileError } from "../process/errors";
 
 // The key with which the main process proves to the Runtime that a person chose a folder here.
-
-export const GRANT_KEY_FILE = "desktop-workspace-grant.key";
-
-const KEY_BYTES = 32;
 
 export class WorkspaceGrantKeyError extends Error {
   /** Whether a new key may take the place of the file; what is not our file is left alone. */
@@ -32,7 +29,8 @@ export async function readGrantKey(path: string): Promise<Buffer> {
     const isSame = opened.isFile() && opened.dev === named.dev && opened.ino === named.ino;
     const uid = process.getuid?.();
     const isPrivate = uid === undefined || (opened.uid === BigInt(uid) && (opened.mode & 0o077n) === 0n);
-    if (!isSame || !isPrivate || opened.size !== BigInt(KEY_BYTES)) throw new WorkspaceGrantKeyError(isSame);
+    if (!isSame || !isPrivate || opened.size !== BigInt(GRANT_KEY_BYTES))
+      throw new WorkspaceGrantKeyError(isSame);
     return await file.readFile();
   } finally {
     await file.close();
@@ -51,6 +49,6 @@ export async function ensureGrantKey(directory: string): Promise<Buffer> {
   }
   await mkdir(directory, { recursive: true, mode: 0o700 });
   const place = isReplaced ? replaceFile : createFile;
-  await place(path, randomBytes(KEY_BYTES), { mode: 0o600 });
+  await place(path, randomBytes(GRANT_KEY_BYTES), { mode: 0o600 });
   return readGrantKey(path);
 }

@@ -1,6 +1,6 @@
-import { createHmac } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { isAbsolute, relative } from "node:path";
+import { folderProof, GRANT_KEY_FILE } from "@mivo/node/folder-proof";
 import type { DocumentsFolderReply, FolderReply } from "@mivo/shared/bridge/folders";
 import { isUnsafeWindowsPath } from "@mivo/shared/bridge/local-path";
 import { folderRequests } from "@mivo/shared/bridge/requests/folders";
@@ -11,7 +11,7 @@ import type { HostChannels } from "../host";
 import { isMissingFileError, reportMainError } from "../process/errors";
 import { refreshMachinePolicy } from "../runtime/machine-policy";
 import { type FolderRefusal, reportedAsUnreadable, statFolder } from "./describe";
-import { ensureGrantKey, GRANT_KEY_FILE } from "./grant-key";
+import { ensureGrantKey } from "./grant-key";
 import { NetworkFolderError, resolveLocalPath, walkSymlinks } from "./links";
 
 // The Runtime works in a folder only when it has proof that the person chose it on this computer.
@@ -26,12 +26,9 @@ export const createWorkspaceGrant =
       const advice = `Repair or remove ${GRANT_KEY_FILE} in the app Runtime directory, then retry the folder selection`;
       throw new Error(advice, { cause });
     });
-    const at = Date.now();
-    const proof = createHmac("sha256", key)
-      .update(JSON.stringify([source, folder, at]))
-      .digest("hex");
-    const grant = { source, folder, at, proof };
-    const result = await tools.call(folderTools.workspace_grant, grant);
+    const chosen = { source, folder, at: Date.now() };
+    const proof = folderProof(key, chosen).toString("hex");
+    const result = await tools.call(folderTools.workspace_grant, { ...chosen, proof });
     if (!result.ok) throw new Error("Runtime refused the verified folder", { cause: result.cause });
     const granted = result.data.folder;
     if (relative(folder, granted) !== "") throw new Error("Runtime returned another folder");

@@ -1,9 +1,8 @@
-import { createHmac, timingSafeEqual } from "node:crypto";
+import { timingSafeEqual } from "node:crypto";
 import { closeSync, constants, fstatSync, openSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { folderProof, GRANT_KEY_BYTES, GRANT_KEY_FILE } from "@mivo/node/folder-proof";
 
-const KEY_FILE = "desktop-workspace-grant.key";
-const KEY_BYTES = 32;
 /** A proof that someone else finds later is worth nothing. */
 const PROOF_LIFE_MS = 60_000;
 
@@ -17,13 +16,10 @@ interface FolderGrant {
 
 /** Whether the application's main process says that the person has just chosen the folder. */
 export function isGrantProven(directory: string, grant: FolderGrant, now: number): boolean {
-  const key = readKey(join(directory, KEY_FILE));
+  const key = readKey(join(directory, GRANT_KEY_FILE));
   if (!key || Math.abs(now - grant.at) > PROOF_LIFE_MS) return false;
-  const { source, folder, at, proof } = grant;
-  const expected = createHmac("sha256", key)
-    .update(JSON.stringify([source, folder, at]))
-    .digest();
-  const given = Buffer.from(proof, "hex");
+  const expected = folderProof(key, grant);
+  const given = Buffer.from(grant.proof, "hex");
   return given.length === expected.length && timingSafeEqual(given, expected);
 }
 
@@ -39,7 +35,7 @@ function readKey(path: string): Buffer | null {
     const stats = fstatSync(file);
     const uid = process.getuid?.();
     const isPrivate = uid === undefined || (stats.uid === uid && (stats.mode & 0o077) === 0);
-    return stats.isFile() && stats.size === KEY_BYTES && isPrivate ? readFileSync(file) : null;
+    return stats.isFile() && stats.size === GRANT_KEY_BYTES && isPrivate ? readFileSync(file) : null;
   } finally {
     closeSync(file);
   }
