@@ -1,4 +1,5 @@
 import type { SessionMode, ToolKind } from "@agentclientprotocol/sdk";
+import { quoteForShell } from "@mivo/node/shell-quote";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 
 // What tells one scripted app from another: its command, its models and modes, and how it names its tools.
@@ -75,8 +76,6 @@ const INPUT_FIELDS: Readonly<Record<ToolAction, string>> = {
   helper: "description",
 };
 
-export const shellQuoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
-
 type Wording = ScriptedApp["word"];
 
 const plainWording: Wording = (action, subject, details) => ({
@@ -94,7 +93,7 @@ const namedWording =
     const name = names[action];
     if (name === undefined) {
       const command =
-        action === "delete" ? `rm ${shellQuoted(subject)}` : `grep -rn ${shellQuoted(subject)} .`;
+        action === "delete" ? `rm ${quoteForShell(subject)}` : `grep -rn ${quoteForShell(subject)} .`;
       return { name: names.execute, title: TITLES[action](subject), input: { command } };
     }
     const field = fields[action] ?? INPUT_FIELDS[action];
@@ -113,11 +112,11 @@ const codexWording: Wording = (action, subject, details) => {
     case "edit":
       return { name: "apply_patch", title, input: subject };
     case "read":
-      return shell(`cat ${shellQuoted(subject)}`);
+      return shell(`cat ${quoteForShell(subject)}`);
     case "delete":
-      return shell(`rm ${shellQuoted(subject)}`);
+      return shell(`rm ${quoteForShell(subject)}`);
     case "search":
-      return shell(`grep -rn ${shellQuoted(subject)} .`);
+      return shell(`grep -rn ${quoteForShell(subject)} .`);
     case "execute":
       return shell(subject);
     default:

@@ -1,7 +1,8 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { quoteForShell } from "@mivo/node/shell-quote";
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
-import { SCRIPTED_APPS, shellQuoted } from "./apps";
+import { SCRIPTED_APPS } from "./apps";
 
 export interface CommandOptions {
   /** The built program that plays every app. */
@@ -18,8 +19,8 @@ const MARK = "MIVO_AI_APPS_STATE";
 export function commandText({ program, stateFolder, platform }: CommandOptions, args: string): string {
   if (platform === "win32")
     return `@echo off\r\nset "${MARK}=${stateFolder}"\r\n"${process.execPath}" "${program}" ${args} %*\r\n`;
-  const start = [process.execPath, program].map(shellQuoted).join(" ");
-  return `#!/bin/sh\n${MARK}=${shellQuoted(stateFolder)} exec ${start} ${args} "$@"\n`;
+  const start = [process.execPath, program].map(quoteForShell).join(" ");
+  return `#!/bin/sh\n${MARK}=${quoteForShell(stateFolder)} exec ${start} ${args} "$@"\n`;
 }
 
 /** Writes a command for each app into a folder that can then stand first on PATH. */

@@ -5,8 +5,9 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { digestOf } from "@mivo/node/digest";
+import { quoteForShell } from "@mivo/node/shell-quote";
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import { shellQuoted } from "./apps";
 import { type CommandOptions, commandText } from "./commands";
 
 /** Where each maker keeps the script that installs the app. */
@@ -32,9 +33,9 @@ export interface InstallOptions extends CommandOptions {
 const installScript = (app: EngineId, { program, stateFolder, folder }: InstallOptions) => `#!/bin/sh
 set -e
 for percent in 20 40 60 80 100; do printf '######## %s%%\\n' "$percent"; sleep 0.1; done
-export MIVO_AI_APPS_STATE=${shellQuoted(stateFolder)}
-${[process.execPath, program].map(shellQuoted).join(" ")} commands ${folder ? shellQuoted(folder) : '"$HOME/.local/bin"'} ${app}
-${[process.execPath, program, app, "renew"].map(shellQuoted).join(" ")}
+export MIVO_AI_APPS_STATE=${quoteForShell(stateFolder)}
+${[process.execPath, program].map(quoteForShell).join(" ")} commands ${folder ? quoteForShell(folder) : '"$HOME/.local/bin"'} ${app}
+${[process.execPath, program, app, "renew"].map(quoteForShell).join(" ")}
 `;
 
 /** Antigravity comes as an archive that holds one program. */
@@ -60,10 +61,9 @@ function packAntigravity(options: CommandOptions) {
 /** Serves what installs the apps, at the paths of their makers. */
 export async function startInstallServer(options: InstallOptions) {
   const { archive, pinned } = packAntigravity(options);
-  const digests = Object.values(SCRIPTS).map((app) => {
-    const digest = createHash("sha256").update(installScript(app, options)).digest("hex");
-    return [app, [digest]] as const;
-  });
+  const digests = Object.values(SCRIPTS).map(
+    (app) => [app, [digestOf(installScript(app, options))]] as const,
+  );
   const server = createServer((request, response) => {
     const { pathname } = new URL(request.url ?? "/", "http://127.0.0.1");
     const app = SCRIPTS[pathname];

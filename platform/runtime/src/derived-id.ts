@@ -1,5 +1,5 @@
+import { digestOf } from "@mivo/node/digest";
 import { uuidOfDigest } from "@mivo/shared/runtime/protocol/ids";
-import { digestOf } from "./digest";
 
 /** The same id for the same text, whenever it is asked for. */
 export const uuidFrom = (text: string): string => uuidOfDigest(digestOf(text));

@@ -1,6 +1,7 @@
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
+import { digestOf } from "@mivo/node/digest";
 import { PhoneCallRequestSchema } from "@mivo/shared/phone/protocol";
 import { PHONE_CALLS_PATH, type RelayedPhoneRequest } from "@mivo/shared/phone/relayed";
 import { RuntimePresenceSchema } from "@mivo/shared/relay/presence";
@@ -11,8 +12,6 @@ import type { State } from "./state";
 import { startTurnServer, type TurnServer } from "./turn-server";
 
 const PresentSchema = RuntimePresenceSchema.omit({ last_seen_at: true });
-
-const digestOf = (token: string) => createHash("sha256").update(token).digest("hex");
 
 export interface Relay {
   readonly routes: readonly Route[];

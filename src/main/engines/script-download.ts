@@ -1,5 +1,5 @@
-import { createHash } from "node:crypto";
 import { text } from "node:stream/consumers";
+import { digestOf } from "@mivo/node/digest";
 import type { HostRequest } from "../host";
 import { reportMainError } from "../process/errors";
 import type { EngineSources, PlannedEngine } from "./sources";
@@ -112,6 +112,5 @@ function refusalOf(
   const start = body.trimStart();
   const isPage = contentType.toLowerCase().includes("text/html") || start === "" || start.startsWith("<");
   if (isPage || new URL(url).pathname === "/cli") return "non_script";
-  const digest = createHash("sha256").update(body).digest("hex");
-  return sources.isKnownScript(engine, digest) ? null : "unknown_script";
+  return sources.isKnownScript(engine, digestOf(body)) ? null : "unknown_script";
 }

@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { userInfo } from "node:os";
+import { quoteForShell } from "@mivo/node/shell-quote";
 import {
   type CodeTerminalResult,
   CodeTerminalResultSchema,
@@ -11,7 +12,6 @@ import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { reportMainError } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";
-import { quoteForShell } from "../process/shell-quote";
 
 /** Opens a terminal for a command, which the person runs. */
 type CodeTerminal = (command: string) => Promise<CodeTerminalResult>;

@@ -2,8 +2,8 @@ import { spawn } from "node:child_process";
 import { constants } from "node:fs";
 import { access, readFile, stat } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
+import { quoteForShell } from "@mivo/node/shell-quote";
 import type { DownloadedFile } from "../host";
-import { quoteForShell } from "../process/shell-quote";
 import { classifyAptLine } from "./apt-lines";
 import { createStderrTail, type InstallStderr } from "./stderr-tail";
 

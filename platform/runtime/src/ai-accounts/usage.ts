@@ -1,6 +1,6 @@
+import { digestOf } from "@mivo/node/digest";
 import type { HarnessUsagePage, HarnessUsageStatus, HarnessUsageWindow } from "@mivo/shared/engines/usage";
 import type { Harness } from "@mivo/shared/runtime/protocol/harness";
-import { digestOf } from "../digest";
 import type { PlanUsage } from "../harness/harnesses";
 
 const PAGE_SIZE = 50;

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import { mkdir, open, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { digestOf } from "@mivo/node/digest";
 import {
   ATTACHMENT_CHUNK_BYTES,
   ATTACHMENT_MANIFEST_START,
@@ -9,7 +10,6 @@ import {
 import type { attachmentTools } from "@mivo/shared/runtime/protocol/tools/attachments";
 import type { ToolInput } from "@mivo/shared/runtime/protocol/tools/define";
 import type { Database } from "better-sqlite3";
-import { digestOf } from "../digest";
 import { refuse } from "../refusal";
 import type { KeptFiles } from "./kept-files";
 

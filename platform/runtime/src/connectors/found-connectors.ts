@@ -1,7 +1,7 @@
+import { digestOf } from "@mivo/node/digest";
 import { credentialOption } from "@mivo/shared/connectors/command-line";
 import type { ConnectorDefinition, ConnectorTransport, FoundConnector } from "@mivo/shared/connectors/store";
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
-import { digestOf } from "../digest";
 import type { Environment } from "../harness/environment";
 import { readAppSettings, type Server, ServerSchema } from "./app-settings";
 import { separateArguments, separateSecrets } from "./definition";

@@ -4,9 +4,9 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { digestOf } from "@mivo/node/digest";
 import { packZip } from "@mivo/node/testing-zip";
 import { expect, it } from "vitest";
-import { digestOf } from "../digest";
 import { ownUv } from "./uv";
 
 it("gets uv from the package index, and uses only what arrived whole", async () => {

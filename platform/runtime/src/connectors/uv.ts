@@ -1,10 +1,10 @@
 import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { digestOf } from "@mivo/node/digest";
 import { replaceFile } from "@mivo/node/replace-file";
 import { extractZipEntry } from "@mivo/node/zip";
 import { z } from "zod";
-import { digestOf } from "../digest";
 import type { Environment } from "../harness/environment";
 
 // uv installs connectors that are written in Python, and brings Python along. Where the person has none, it comes from

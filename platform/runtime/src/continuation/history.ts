@@ -1,3 +1,4 @@
+import { digestOf } from "@mivo/node/digest";
 import type { Chat } from "@mivo/shared/records/chat";
 import type { ContinuationSummary } from "@mivo/shared/runtime/protocol/continuation-status";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
@@ -10,7 +11,6 @@ import {
 } from "@mivo/shared/runtime/protocol/tools/continuation";
 import { z } from "zod";
 import { readCursor, writeCursor } from "../cursor";
-import { digestOf } from "../digest";
 import type { Records } from "../records/records";
 import { refuse } from "../refusal";
 import type { SessionStore } from "../sessions/store";

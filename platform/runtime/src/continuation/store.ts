@@ -1,3 +1,4 @@
+import { digestOf } from "@mivo/node/digest";
 import type { ContinuationStart } from "@mivo/shared/runtime/protocol/continuation-start";
 import type {
   ContinuationFailure,
@@ -6,7 +7,6 @@ import type {
 import type { ContinuationProgress } from "@mivo/shared/runtime/protocol/events";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { Database } from "better-sqlite3";
-import { digestOf } from "../digest";
 
 /** What names a move: the session whose work moves, and the request for it. */
 export interface MoveKey {

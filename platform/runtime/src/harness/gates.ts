@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { digestOf } from "@mivo/node/digest";
 import { parseJson } from "@mivo/shared/values/json";
-import { digestOf } from "../digest";
 import { ASK_PROGRAM, OPENCODE_PLUGIN, WARY_CODEX } from "./gate-programs";
 import { TELL_RETRIES } from "./unsettled";
 

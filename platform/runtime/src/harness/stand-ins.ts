@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
 import { basename, delimiter, isAbsolute, join } from "node:path";
+import { digestOf } from "@mivo/node/digest";
 import { replaceFileSync } from "@mivo/node/replace-file";
-import { digestOf } from "../digest";
 import { AI_APPS } from "./apps";
 import type { Environment } from "./environment";
 import { PROGRAM_CHECK } from "./gate-programs";

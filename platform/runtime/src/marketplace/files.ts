@@ -4,6 +4,7 @@ import { open, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { gunzip } from "node:zlib";
+import { digestOf } from "@mivo/node/digest";
 import { FILE_BYTES } from "@mivo/shared/marketplace/contract";
 import type { ExportFile } from "@mivo/shared/marketplace/export";
 import type { ItemKind } from "@mivo/shared/marketplace/items";
@@ -15,7 +16,6 @@ import {
 } from "@mivo/shared/marketplace/package";
 import { isPrivateExportPath } from "@mivo/shared/marketplace/private-files";
 import type { TarFile } from "@mivo/shared/values/tar";
-import { digestOf } from "../digest";
 import { isLicence, MIT_LICENCE } from "./licence";
 
 /** What AI apps read by themselves in the folder they work in: settings that may start programs. */

@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, mkdirSync, renameSync } from "node:fs";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { digestOf } from "@mivo/node/digest";
 import {
   type MarketplaceInstallPlan,
   MarketplaceInstallPlanSchema,
@@ -11,7 +12,6 @@ import { checkFiles, MANIFEST_FILE, PackageFault } from "@mivo/shared/marketplac
 import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import type { TarFile } from "@mivo/shared/values/tar";
 import type { RuntimeContext } from "../context";
-import { digestOf } from "../digest";
 import { coworkerFolder, isRealFolder } from "../folders/own-folders";
 import { Refusal } from "../refusal";
 import { errorText } from "../runtime/log";

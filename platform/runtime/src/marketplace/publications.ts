@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
+import { digestOf } from "@mivo/node/digest";
 import { ARCHIVE_BYTES } from "@mivo/shared/marketplace/contract";
 import type {
   ExportItem,
@@ -24,7 +25,6 @@ import { isPrivateExportFile } from "@mivo/shared/marketplace/private-files";
 import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import { packTar, type TarFile } from "@mivo/shared/values/tar";
 import type { RuntimeContext } from "../context";
-import { digestOf } from "../digest";
 import { type ItemFile, readItemFiles, staysHere, toExportFile } from "./files";
 import { findItem, type Item, notePublication } from "./items";
 import { proposeMetadata, skillNames } from "./metadata";

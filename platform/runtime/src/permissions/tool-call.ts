@@ -1,4 +1,5 @@
 import { homedir } from "node:os";
+import { quoteForShell } from "@mivo/node/shell-quote";
 import { COMMAND_INPUT_KEYS, FILE_INPUT_KEYS, type ToolKind } from "@mivo/shared/tools/tables";
 import { type Act, type Effects, hostOf, noEffects } from "./effects";
 import { pathFrom } from "./real-path";
@@ -67,9 +68,7 @@ const runLine: Read = (fields, cwd, environment, visited) => {
   const powerShell = Array.isArray(given) ? powerShellLineIn(given) : null;
   if (powerShell !== null) return readPowerShell(powerShell, [folder, ...visited], environment);
   // Some apps hand over the words of the command one by one, with the shell before them.
-  const line = Array.isArray(given)
-    ? given.map((word) => `'${String(word).replaceAll("'", `'\\''`)}'`).join(" ")
-    : given;
+  const line = Array.isArray(given) ? given.map((word) => quoteForShell(String(word))).join(" ") : given;
   return typeof line === "string"
     ? readShellLine(line, [folder, ...visited], environment)
     : { isOpaque: true };

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { quoteForShell } from "@mivo/node/shell-quote";
 import type { PermissionKind } from "@mivo/shared/records/hard-limit";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
@@ -244,7 +245,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
           ? [{ ...limit, policy: LimitPolicySchema.parse({ kind: policy.kind, commands: policy.commands }) }]
           : [],
       );
-      const command = words.map((word) => `'${word.replaceAll("'", "'\\''")}'`).join(" ");
+      const command = words.map(quoteForShell).join(" ");
       const call = { tool: "Bash", input: { command }, cwd, served: null };
       const rules = { limits, askPaths: [], runtimeFolder: context.directory, folder: row().cwd, fenced: [] };
       const verdict = judge(call, rules, context.environment);

@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, relative } from "node:path";
+import { digestOf } from "@mivo/node/digest";
 import { FOLDER_SETTINGS_TOOL } from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
-import { digestOf } from "../digest";
 import type { PermissionDecision, PermissionQuestion } from "../harness/agent";
 import type { AiApp } from "../harness/apps";
 import { shownInput } from "../harness/tool-calls";

@@ -1,8 +1,8 @@
+import { digestOf } from "@mivo/node/digest";
 import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import { authorOf, type MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import type { Database } from "better-sqlite3";
 import type { MessageFile } from "../attachments/attachments";
-import { digestOf } from "../digest";
 
 /** A message on its way to the AI app, with what a chat needs to know of it. */
 export interface Outgoing {

@@ -1,6 +1,7 @@
 import { constants } from "node:fs";
 import { access, lstat, open } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { digestOf } from "@mivo/node/digest";
 import { replaceFile } from "@mivo/node/replace-file";
 import {
   type EditPublishReply,
@@ -9,7 +10,6 @@ import {
   type EditSnapshotReply,
   MAX_EDIT_BYTES,
 } from "@mivo/shared/runtime/views";
-import { digestOf } from "../digest";
 import type { WorkFolders } from "../folders/work-folders";
 import { findViewFile, readViewFile, ViewFailure } from "./files";
 import type { ViewTarget } from "./mount-ids";

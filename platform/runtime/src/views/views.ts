@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import type { ServerResponse } from "node:http";
 import { pipeline } from "node:stream/promises";
+import { digestOf } from "@mivo/node/digest";
 import { VIEWS_APP_API } from "@mivo/shared/runtime/protocol/app-api";
 import {
   VIEW_LOAD_MAX_BYTES,
@@ -16,7 +17,6 @@ import {
 } from "@mivo/shared/runtime/views";
 import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import type { RuntimeContext } from "../context";
-import { digestOf } from "../digest";
 import { publishText, readSnapshot } from "./edit";
 import {
   findViewFile,

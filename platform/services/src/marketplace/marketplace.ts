@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { digestOf } from "@mivo/node/digest";
 import { replaceFileSync } from "@mivo/node/replace-file";
 import {
   type Listing,
@@ -18,7 +19,7 @@ import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { z } from "zod";
 import type { Authorize } from "../authorize";
 import { Refusal, type Route, type ServiceReply, type ServiceRequest } from "../http";
-import { digestOf, inspectPackage, packItem } from "./package";
+import { inspectPackage, packItem } from "./package";
 import { SAMPLES, type Sample } from "./samples";
 
 const PAGE_ITEMS = 20;

@@ -1,5 +1,5 @@
-import { createHash } from "node:crypto";
 import { gunzipSync, gzipSync } from "node:zlib";
+import { digestOf } from "@mivo/node/digest";
 import type { Version } from "@mivo/shared/marketplace/contract";
 import type { ItemKind } from "@mivo/shared/marketplace/items";
 import {
@@ -12,8 +12,6 @@ import {
   withManifest,
 } from "@mivo/shared/marketplace/package";
 import { packTar } from "@mivo/shared/values/tar";
-
-export const digestOf = (content: Uint8Array | string) => createHash("sha256").update(content).digest("hex");
 
 /** What a version tells of its archive. */
 type PackageFacts = Pick<Version, "sha256" | "archive_bytes" | "uncompressed_bytes" | "manifest">;

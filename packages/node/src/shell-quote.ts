@@ -1,2 +1,2 @@
-/** A text as one word of a command that a person's shell reads. */
+/** A text as one word of a command that a shell reads. */
 export const quoteForShell = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`;
