@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@mivo/node/replace-file";
 import type { RuntimePresence } from "@mivo/shared/relay/presence";
+import { readSaved } from "./saved-file";
 
 export const PROVIDERS = ["google", "github", "microsoft"] as const;
 export type Provider = (typeof PROVIDERS)[number];
@@ -34,15 +35,6 @@ interface ServiceState {
   secrets: { readonly keys: readonly object[]; readonly cookies: string } | null;
 }
 
-const readState = (file: string): ServiceState | null => {
-  try {
-    return JSON.parse(readFileSync(file, "utf8"));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
-    return null;
-  }
-};
-
 /** Everything the services know, in memory and, with a folder, in a file that a restart reads again. */
 export function openState(folder?: string) {
   const file = folder && join(folder, "services.json");
@@ -52,7 +44,7 @@ export function openState(folder?: string) {
     runtimes: {},
     records: {},
     secrets: null,
-    ...(file && readState(file)),
+    ...(file && readSaved<ServiceState>(file)),
   };
   /** Written at once: a token that was handed out must be known after a restart. */
   const save = () => {

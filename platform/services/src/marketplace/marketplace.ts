@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { digestOf } from "@mivo/node/digest";
 import { replaceFileSync } from "@mivo/node/replace-file";
@@ -19,6 +19,7 @@ import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { z } from "zod";
 import type { Authorize } from "../authorize";
 import { Refusal, type Route, type ServiceReply, type ServiceRequest } from "../http";
+import { readSaved } from "../saved-file";
 import { inspectPackage, packItem } from "./package";
 import { SAMPLES, type Sample } from "./samples";
 
@@ -248,22 +249,13 @@ function readStored(file: string | undefined): Stored {
     publications: {},
     reports: {},
   };
-  const saved = file && readSaved(file);
+  const saved = file && readSaved<Stored>(file);
   if (!saved) return fresh;
   return {
     ...saved,
     listings: { ...fresh.listings, ...saved.listings },
     versions: { ...fresh.versions, ...saved.versions },
   };
-}
-
-function readSaved(file: string): Stored | null {
-  try {
-    return JSON.parse(readFileSync(file, "utf8"));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
-    return null;
-  }
 }
 
 function readSample({ id, publishedAt: created_at, metadata, files }: Sample) {
