@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
+import { useStillShown } from "../hooks/still-shown";
 
 interface StartOnce {
   /** What went wrong is still so after the first new try. */
@@ -11,14 +12,8 @@ interface StartOnce {
 export function useStartOnce(error: unknown, action: () => Promise<void>): StartOnce {
   const [state, setState] = useState<"idle" | "running" | "done">("idle");
   const [retrying, setRetrying] = useState(false);
-  const isShown = useRef(true);
+  const isShown = useStillShown();
   const hasError = error !== null && error !== undefined;
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the first error alone starts it.
   useEffect(() => {
     if (!hasError || state !== "idle") return;

@@ -1,12 +1,13 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { featureOff } from "../../device/bridge";
 import { aiAppName } from "../../engines/apps/names";
 import { MODEL_SEPARATOR } from "../../engines/models/label";
 import { seesImages, visionModels } from "../../engines/models/vision";
 import { checkVisionModel } from "../../engines/models/vision-model";
 import { useStableCallback } from "../../hooks/stable-callback";
+import { useStillShown } from "../../hooks/still-shown";
 import { useI18n } from "../../i18n/use-i18n";
 import { navigate } from "../../router/router";
 import { useDraftAttachments } from "../../stores/drafts";
@@ -86,13 +87,7 @@ function useClaudeUpdate(
     readonly refusal: RuntimeErrorData | null;
     readonly phase: "updating" | "failed" | "finished";
   }>();
-  const isShown = useRef(true);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useStillShown();
   // The message may have been sent, and refused, since the update began.
   const ready = useStableCallback(onReady);
   const run = useStableCallback(async () => {

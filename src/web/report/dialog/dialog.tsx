@@ -1,6 +1,7 @@
 import type { FeedbackRequest } from "@mivo/shared/report/telemetry";
 import { useEffect, useRef, useState } from "react";
 import { changeChatKey, useChangeChat } from "../../chat/screen/change-chats";
+import { useStillShown } from "../../hooks/still-shown";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
 import { useRoute } from "../../router/router";
@@ -89,13 +90,7 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
     else if (phase !== "sending") focusElement(field.current);
   }, [phase]);
 
-  const isOpen = useRef(true);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
+  const isOpen = useStillShown();
 
   async function send() {
     const request = feedbackMessage(draft, dialog);
