@@ -17,6 +17,7 @@ import { schemaPaths } from "@mivo/shared/report/schema-paths";
 import { errorClassName, errorReportFields } from "@mivo/shared/report/stack";
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/protocol/error-codes";
 import { causeChain } from "@mivo/shared/values/cause-chain";
+import { definedFields } from "@mivo/shared/values/defined";
 import type { Event } from "@sentry/core";
 import { z } from "zod";
 import { AccountHttpError } from "../account/api";
@@ -115,7 +116,7 @@ export function handledDetailFields(
       String(context.site) === "voice.brainstorm" ? context.vadCapture : undefined,
     ).data,
   };
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+  return definedFields(fields);
 }
 
 // How often the same may be reported
@@ -275,7 +276,7 @@ async function handledEvent(
       screen: context.screen,
       session_state,
     },
-    contexts: Object.fromEntries(Object.entries(contexts).filter(([, value]) => value !== undefined)),
+    contexts: definedFields(contexts),
   } as Event;
 }
 

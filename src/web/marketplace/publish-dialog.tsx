@@ -1,6 +1,7 @@
 import { marketplaceRequests } from "@mivo/shared/bridge/requests/marketplace";
 import type { ExportFile, ExportItem, ExportReply, ExportRequest } from "@mivo/shared/marketplace/export";
 import type { Metadata } from "@mivo/shared/marketplace/items";
+import { scheduleTimeout } from "@mivo/shared/values/schedule";
 import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { askBridge, bridgeOf } from "../device/bridge";
 import { useStore } from "../hooks/use-store";
@@ -39,11 +40,6 @@ async function askExport(request: ExportRequest): Promise<unknown> {
   return askBridge(bridge, marketplaceRequests.marketplaceExport, request);
 }
 
-function schedule(run: () => void, ms: number) {
-  const timer = setTimeout(run, ms);
-  return () => clearTimeout(timer);
-}
-
 const TITLES: { readonly [State in ExportReply["state"]]?: MessageKey } = {
   ready: "marketplace.confirm",
   published: "marketplace.published",
@@ -60,7 +56,7 @@ const titleOf = ({ busy, action, reply }: PublishState): MessageKey => {
 /** Shows the person exactly what would become public, and publishes it after their yes. */
 export function PublishDialog({ item, onClose }: PublishDialogProps) {
   const { text } = useI18n();
-  const [flow] = useState(() => createPublishFlow({ item, ask: askExport, schedule }));
+  const [flow] = useState(() => createPublishFlow({ item, ask: askExport, schedule: scheduleTimeout }));
   const state = useStore(flow.store);
   const { busy, action, reply } = state;
   const titleId = useId();

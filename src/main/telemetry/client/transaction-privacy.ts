@@ -4,6 +4,7 @@ import {
   StartupSpanSchema,
   TraceOutcomeSchema,
 } from "@mivo/shared/report/telemetry";
+import { definedFields } from "@mivo/shared/values/defined";
 import type { Event, SpanJSON } from "@sentry/core";
 import { z } from "zod";
 import { scrubSentryEvent, type TextScrub } from "./privacy";
@@ -15,9 +16,6 @@ const STAGE_LIMIT = 64;
 const HIDDEN_DATA = /^(?:headers?|body|bodies|query|search)$/i;
 
 const TraceConsentSchema = z.object({ consented_at: z.number(), consent_version: z.string() });
-
-const definedOf = (fields: object) =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 
 /** What stays of any transaction. */
 export function scrubTransactionEvent(
@@ -54,7 +52,7 @@ export function scrubTransactionEvent(
         trace: {
           trace_id: scrubText(trace.trace_id),
           span_id: scrubText(trace.span_id),
-          ...definedOf({
+          ...definedFields({
             parent_span_id: scrubTextField(trace.parent_span_id),
             op: scrubTextField(trace.op),
             status: scrubTextField(trace.status),
@@ -70,7 +68,7 @@ export function scrubTransactionEvent(
         trace_id: scrubText(span.trace_id),
         start_timestamp: span.start_timestamp,
         status: span.status,
-        ...definedOf({
+        ...definedFields({
           parent_span_id: scrubTextField(span.parent_span_id),
           timestamp: span.timestamp,
           op: scrubTextField(span.op),
@@ -138,7 +136,7 @@ const ChatDataSchema = TraceDataSchema.extend({
 });
 
 const traceData = (name: TraceName, data: object) =>
-  definedOf((name === "desktop.chat.open" ? ChatDataSchema : TraceDataSchema).parse(data));
+  definedFields((name === "desktop.chat.open" ? ChatDataSchema : TraceDataSchema).parse(data));
 
 const StageDataSchema = StartupSpanSchema.pick({ sync_stage: true, outcome: true })
   .extend({
@@ -159,5 +157,7 @@ const stageSpans = (
       span.trace_id === root.trace_id &&
       span.parent_span_id === root.span_id;
     if (!isStage || !data) return [];
-    return [{ ...span, data: definedOf(data), status: data.outcome === "error" ? "unknown_error" : "ok" }];
+    return [
+      { ...span, data: definedFields(data), status: data.outcome === "error" ? "unknown_error" : "ok" },
+    ];
   });
