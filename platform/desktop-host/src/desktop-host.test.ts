@@ -54,6 +54,10 @@ export function start(host) {
   channels.handle("never", () => new Promise(() => {}));
   channels.handle("count", (event, to) => { for (let i = 0; i < to; i += 1) event.sender.send("number", i); });
   app.whenReady().then(async () => {
+    if (app.path("userData").includes("crashing")) {
+      log("crashes");
+      for (const { pid, type } of app.processMetrics()) if (type === "page") process.kill(pid, "SIGKILL");
+    }
     scheme.handle("mivo", async ({ url }) => {
       const name = new URL(url).pathname.slice(1) || "index.html";
       return new Response(readFileSync(new URL("../web/" + name, import.meta.url)), { headers: {
@@ -205,16 +209,22 @@ async function run(data: string, ...more: readonly string[]): Promise<Run> {
   }
 }
 
-/** The processes, Chromium's among them, that were started for a data folder and still run. */
-async function processesOf(data: string): Promise<string[]> {
+/** The processes, Chromium's among them, that were started for a data folder and still run: their commands by id. */
+async function processesOf(data: string): Promise<[pid: number, command: string][]> {
   const found = await Promise.all(
-    (await readdir("/proc")).map(async (pid) => {
-      const command = await readFile(`/proc/${Number(pid)}/cmdline`, "utf8").catch(() => "");
-      return command.includes(join(folder, data)) ? [command.replaceAll("\0", " ")] : [];
+    (await readdir("/proc")).map(async (name): Promise<[number, string][]> => {
+      const command = await readFile(`/proc/${Number(name)}/cmdline`, "utf8").catch(() => "");
+      return command.includes(join(folder, data)) ? [[Number(name), command.replaceAll("\0", " ")]] : [];
     }),
   );
   return found.flat();
 }
+
+/** Chromium's own process, which has started its others. */
+const chromiumOf = async (data: string) =>
+  (await processesOf(data)).flatMap(([pid, command]) =>
+    command.includes("--remote-debugging-pipe") && !command.includes("--type=") ? [pid] : [],
+  );
 
 describe("a running application", () => {
   let tiny: Run;
@@ -383,6 +393,27 @@ describe("a running application", () => {
     expect(await page.evaluate(() => mivo.invoke("echo", "back"))).toBe("back");
   });
 
+  it("goes on in a new Chromium when that has crashed, where the person was", async () => {
+    const { devtools: before } = await tiny.control.send("state");
+    await page.evaluate(() => location.assign("#there"));
+    const [crashing = Number.NaN] = await chromiumOf("one");
+    process.kill(crashing, "SIGSEGV");
+    const { devtools } = await vi.waitFor(
+      async () => {
+        const state = await tiny.control.send("state");
+        expect(state.devtools).not.toBe(before);
+        return state;
+      },
+      { timeout: 60_000 },
+    );
+    await browser.close();
+    browser = await chromium.connectOverCDP(devtools ?? "");
+    [page] = browser.contexts().flatMap((context) => context.pages()) as [Page];
+    await page.waitForURL("https://app.mivo/#there");
+    expect(await page.evaluate(() => mivo.invoke("echo", "back"))).toBe("back");
+    expect((await tiny.control.send("state")).windows).toMatchObject([{ title: "Tiny", visible: true }]);
+  });
+
   it("goes on when somebody at its control socket leaves in the middle of an answer", async () => {
     const leaving = connect(join(folder, "one.sock"));
     // The answer to the first lies there unread when it leaves.
@@ -481,6 +512,19 @@ it("quits in order and leaves no process behind, also when it is killed", async 
   killed.host.kill("SIGKILL");
   await killed.exited;
   await expect.poll(() => processesOf("three")).toEqual([]);
+});
+
+it("starts although Chromium crashes at first, and then its first page", async () => {
+  const crashing = join(folder, "crashing.sh");
+  const lines = ["#!/bin/sh", '[ -e "$0.ran" ] || { : > "$0.ran"; kill -SEGV $$; }'];
+  await writeFile(crashing, [...lines, `exec ${findChromium(process.env)} "$@"`].join("\n"), { mode: 0o755 });
+  vi.stubEnv("MIVO_CHROMIUM", crashing);
+  const { control, exited, wrote } = await run("crashing");
+  vi.unstubAllEnvs();
+  await wrote("crashes");
+  await control.until(({ windows }) => windows[0]?.frames[0] === "mivo://app/");
+  await control.send("quit");
+  expect(await exited).toBe(0);
 });
 
 it.each([

@@ -5,7 +5,10 @@ export interface Emitter<Events extends { [Name in keyof Events]: unknown[] }> e
   has(event: keyof Events): boolean;
 }
 
-export function createEmitter<Events extends { [Name in keyof Events]: unknown[] }>(): Emitter<Events> {
+/** What it tells, `next` tells too. */
+export function createEmitter<Events extends { [Name in keyof Events]: unknown[] }>(
+  next?: Emitter<Events>,
+): Emitter<Events> {
   const listeners = new Map<keyof Events, Set<{ readonly call: (args: unknown[]) => void }>>();
   return {
     on<Name extends keyof Events>(event: Name, listener: (...args: Events[Name]) => void) {
@@ -16,6 +19,7 @@ export function createEmitter<Events extends { [Name in keyof Events]: unknown[]
     },
     emit(event, ...args) {
       for (const { call } of [...(listeners.get(event) ?? [])]) call(args);
+      next?.emit(event, ...args);
     },
     has: (event) => (listeners.get(event)?.size ?? 0) > 0,
   };

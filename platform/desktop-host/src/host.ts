@@ -40,6 +40,10 @@ export interface Host {
   paintedPage(): Promise<Buffer>;
 }
 
+/** Chromium may crash that often, less one, within the time: then it does for good. */
+const CRASH_LIMIT = 5;
+const CRASHES_WITHIN_MS = 60_000;
+
 /** Puts the host's parts together. None of them knows of Chromium's start: that comes last. */
 export async function createHost(options: HostOptions, program: string): Promise<Host> {
   const hasDisplay = !options.headless;
@@ -76,10 +80,8 @@ export async function createHost(options: HostOptions, program: string): Promise
   /** Known once the application has settled its folders. */
   const profile = () => join(app.path("userData"), "browser");
 
-  let announceExtension: (extension: Extension) => void;
-  const extension = new Promise<Extension>((resolve) => {
-    announceExtension = resolve;
-  });
+  /** That of the Chromium which runs; there is one once the host is ready. */
+  let extension: Promise<Extension>;
   let wantExtension: () => void;
   /** Its start would hold up the page's, so it comes after that, or when something else is to be shown before. */
   const extensionWanted = new Promise<void>((resolve) => {
@@ -87,6 +89,7 @@ export async function createHost(options: HostOptions, program: string): Promise
   });
   const callExtension = (async (name, ...args) => {
     wantExtension();
+    await app.whenReady();
     return (await extension).call(name, ...args);
   }) as Extension["call"];
 
@@ -164,6 +167,70 @@ export async function createHost(options: HostOptions, program: string): Promise
     for (const window of windows.all()) window.end();
   };
 
+  const crashes: number[] = [];
+  /** Opens Chromium, and does so again when it crashes at that, unless it has crashed again and again. */
+  const open = async (): Promise<Browser> => {
+    for (;;) {
+      starting = openBrowser({
+        program,
+        profile: profile(),
+        headless: options.headless,
+        outOfSight: app.isOutOfSight(),
+        devtoolsPort: options.devtoolsPort,
+        switches: [
+          // The addresses of the application's own schemes never leave the computer.
+          `--host-resolver-rules=${scheme.hosts().map((end) => `MAP *${end} ~NOTFOUND`)}`,
+          ...app.switches,
+        ],
+        // Until it has come, Chromium names the window after what stands before the question mark. Under Wayland that is how
+        // the desktop knows the application for good: an installed one's entry has it as its StartupWMClass.
+        firstPage: `data:text/html;${app.name}?,<meta name="color-scheme" content="light dark"><title>Mivo</title>`,
+      });
+      try {
+        return await starting;
+      } catch (error) {
+        if (!mayOpenAgain()) throw error;
+      }
+    }
+  };
+  const mayOpenAgain = () => {
+    crashes.push(Date.now());
+    return !app.isQuitting() && Date.now() - (crashes.at(-CRASH_LIMIT) ?? 0) > CRASHES_WITHIN_MS;
+  };
+
+  const use = (opened: Browser) => {
+    browser = opened;
+    const { connection, closed, exited, extensionWorker } = opened;
+    closed.then(endWindows);
+    exited.then((failure) => (failure === null ? quit() : recover(failure)));
+    extension = new Promise((announce) =>
+      extensionWanted
+        .then(() => loadExtension(connection, profile(), scheme.hosts(), extensionWorker, follow))
+        .then(announce, (error) => {
+          if (!(error instanceof TargetGoneError))
+            console.error(`Zoom and notifications will not work: ${error.message}`);
+        }),
+    );
+  };
+  const quit = () => {
+    endWindows();
+    app.browserGone();
+  };
+  /** The application and its window go on in a new Chromium. */
+  const recover = async (failure: string) => {
+    if (app.isQuitting()) return quit();
+    console.error(`Chromium has crashed. ${failure}`);
+    const opened = mayOpenAgain() && (await open().catch(() => null));
+    if (opened) {
+      use(opened);
+      windows.moveTo(opened);
+    }
+    for (const { page } of windows.all()) page.events.emit("process-gone", "crashed");
+    if (opened) return;
+    if (!app.isQuitting()) console.error("It does so again and again, so Mivo quits.");
+    quit();
+  };
+
   if (options.control) {
     const parts = { app, desk, windows, menus, trays, notifications, dialogs, power, devtools };
     const setOnline = (next: boolean) => {
@@ -205,41 +272,11 @@ export async function createHost(options: HostOptions, program: string): Promise
     },
     async launch() {
       if (app.hasEnded()) return;
-      starting = openBrowser({
-        program,
-        profile: profile(),
-        headless: options.headless,
-        outOfSight: app.isOutOfSight(),
-        devtoolsPort: options.devtoolsPort,
-        switches: [
-          // The addresses of the application's own schemes never leave the computer.
-          `--host-resolver-rules=${scheme.hosts().map((end) => `MAP *${end} ~NOTFOUND`)}`,
-          ...app.switches,
-        ],
-        // Until it has come, Chromium names the window after what stands before the question mark. Under Wayland that is how
-        // the desktop knows the application for good: an installed one's entry has it as its StartupWMClass.
-        firstPage: `data:text/html;${app.name}?,<meta name="color-scheme" content="light dark"><title>Mivo</title>`,
-      });
+      const opening = open();
       // Node loads its own with the first request. Chromium's start leaves the time for it.
       fetch("data:,").catch(() => {});
-      browser = await starting;
-      const { connection, closed, exited, extensionWorker } = browser;
-      closed.then(endWindows);
-      exited.then((failure) => {
-        if (failure !== null && !app.hasEnded()) {
-          console.error(`Chromium has crashed, so Mivo quits. ${failure}`);
-          for (const { page } of windows.all()) page.events.emit("process-gone", "crashed");
-        }
-        endWindows();
-        app.browserGone();
-      });
+      use(await opening);
       void windows.first.then(({ page }) => page.painted).then(wantExtension);
-      extensionWanted
-        .then(() => loadExtension(connection, profile(), scheme.hosts(), extensionWorker, follow))
-        .then(announceExtension, (error) => {
-          if (!(error instanceof TargetGoneError))
-            console.error(`Zoom and notifications will not work: ${error.message}`);
-        });
       app.becomeReady();
     },
     devtools,

@@ -1,7 +1,7 @@
 import type { Display, Rectangle } from "../../../../src/main/host";
 import { StartError } from "../start-error";
 import type { Surface } from "../window/window";
-import { ignoreGone, type Session } from "./connection";
+import { ignoreGone, type Session, TargetGoneError } from "./connection";
 import { EXTENSION_WORKER } from "./extension";
 import { type Chromium, type ChromiumOptions, launchChromium } from "./launch";
 import type { ScreenInfo } from "./protocol";
@@ -50,6 +50,7 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
       if (windowId === null) {
         windowId = targetId;
         window.complete({ targetId, session });
+        watchFirstPage(session, () => chromium.kill());
       } else if (!openerId && awaited.length > 0) {
         const gone = later<void>();
         popUps.set(targetId, gone.complete);
@@ -66,8 +67,11 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
     });
   });
 
-  const { targetId, session } = await window.value;
   const { browser } = chromium.connection;
+  void chromium.exited.then(() => {
+    for (const gone of popUps.values()) gone();
+  });
+  const { targetId, session } = await Promise.race([window.value, chromium.endedAtStart]);
   let isDark = false;
   session.send("Runtime.evaluate", { expression: "matchMedia('(prefers-color-scheme: dark)').matches" }).then(
     ({ result }) => {
@@ -89,6 +93,7 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
     findWindow(),
     session.send("Emulation.getScreenInfos"),
   ]).catch((error: Error) => {
+    if (error instanceof TargetGoneError) return chromium.endedAtStart;
     throw new StartError(`Mivo needs a newer Chromium than ${options.program} (${error.message}).`);
   });
   const { left: x = 0, top: y = 0, width = 1280, height = 800 } = bounds;
@@ -109,6 +114,18 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
       close: () => void browser.send("Target.closeTarget", { targetId }).catch(ignoreGone),
     },
   };
+}
+
+/** Whether it is the page that Chromium itself was started with: no link leads to an address like that. */
+export const isFirstPage = (url: string) => url.startsWith("data:");
+
+/** A page that crashes before the first of the application's has come answers nothing: all of Chromium begins anew. */
+function watchFirstPage(session: Session, begin: () => void): void {
+  let isFirst = true;
+  session.on("Page.frameNavigated", ({ frame }) => {
+    isFirst &&= isFirstPage(frame.url);
+  });
+  session.on("Inspector.targetCrashed", () => isFirst && begin());
 }
 
 function later<Value>() {

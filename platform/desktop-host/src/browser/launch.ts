@@ -12,7 +12,11 @@ export interface Chromium {
   readonly devtools: Promise<string>;
   /** Completes when the process has ended: with null when that was in order, otherwise with what is known of why. */
   readonly exited: Promise<string | null>;
+  /** Fails once the process has ended: for whoever waits for something that only comes while it starts. */
+  readonly endedAtStart: Promise<never>;
   close(): Promise<void>;
+  /** Ends it at once, as a crash would. */
+  kill(): void;
 }
 
 export interface ChromiumOptions {
@@ -134,6 +138,10 @@ export async function launchChromium(
     );
     child.once("error", ({ message }) => resolve(message));
   });
+  const endedAtStart = exited.then((): never => {
+    throw new StartError(`Chromium (${options.program}) ended while it was starting. ${log.lastError()}`);
+  });
+  endedAtStart.catch(() => {});
   const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable);
   prepare(connection);
   const started = connection.browser.send("Target.setAutoAttach", {
@@ -143,15 +151,13 @@ export async function launchChromium(
     flatten: true,
     filter: [{ type: "page" }, { type: "service_worker" }],
   });
-  try {
-    await started;
-  } catch {
-    throw new StartError(`Chromium (${options.program}) ended while it was starting. ${log.lastError()}`);
-  }
+  await started.catch(() => endedAtStart);
   return {
     connection,
     pid: child.pid,
     exited,
+    endedAtStart,
+    kill: () => killGroup(child),
     devtools: log.devtools,
     async close() {
       connection.browser.send("Browser.close").catch(() => {});

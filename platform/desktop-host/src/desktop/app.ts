@@ -19,6 +19,8 @@ export interface App extends HostApp {
   /** Whether Chromium's window is put away as soon as it is there. */
   isOutOfSight(): boolean;
   isReady(): boolean;
+  /** The windows close, or have closed, for good. */
+  isQuitting(): boolean;
   /** Quitting has come to its end; nothing new may start. */
   hasEnded(): boolean;
   /** Without Chromium no window can show any more: the application quits, unless it already does. */
@@ -86,6 +88,7 @@ export function createApp({ options, desk, windows, chromiumPid, end }: AppParts
     name: options.program === null ? "Mivo" : name,
     on: events.on,
     isReady: () => ready,
+    isQuitting: () => stage !== "running",
     hasEnded: () => stage === "ended",
     browserGone() {
       if (stage === "running") app.quit();

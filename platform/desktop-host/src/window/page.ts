@@ -1,5 +1,6 @@
 import type { HostImage, HostPage, PageEvents, PageFrame } from "../../../../src/main/host";
-import { type Connection, ignoreGone, type Session, TargetGoneError } from "../browser/connection";
+import type { Browser } from "../browser/browser";
+import { ignoreGone, type Session, TargetGoneError } from "../browser/connection";
 import { createEmitter, type Emitter } from "../events";
 import type { Addresses } from "./addresses";
 import { linkBridge } from "./bridge-link";
@@ -28,13 +29,26 @@ export interface Page extends HostPage {
   edit(command: string): void;
   /** The key presses that the page leaves to the application menu. */
   setAccelerators(accelerators: readonly string[]): void;
+  /** Has another Chromium show the page as soon as it is loaded again. */
+  moveTo(browser: PageBrowser): void;
   /** The target behind the page has gone. */
   end(): void;
 }
 
-interface PageParts {
-  readonly id: number;
-  readonly connection: Connection;
+/** A page as one Chromium shows it; `end`: it does not any more. */
+export type ShownPage = Omit<
+  Page,
+  "id" | "events" | "on" | "isDestroyed" | "setZoomFactor" | "requestAs" | "moveTo"
+>;
+
+/** The Chromium that shows a page. */
+export type PageBrowser = Pick<Browser, "connection" | "session" | "targetId">;
+
+export interface PageParts {
+  /** Hears all that the page tells. */
+  readonly events: Emitter<PageEvents>;
+  /** Who the page is to the application. */
+  readonly sender: () => HostPage;
   readonly addresses: Addresses;
   readonly channels: Channels;
   readonly scheme: Scheme;
@@ -44,9 +58,8 @@ interface PageParts {
   /** Whether the page begins in a window that is put away. */
   readonly isOutOfSight: boolean;
   readonly toImage: (png: Buffer) => HostImage;
-  readonly setZoom: (factor: number) => void;
   /** Settles what the pages of an address may do. */
-  readonly settlePermissions: (url: string) => Promise<void>;
+  readonly settlePermissions: (browser: Session, url: string) => Promise<void>;
   readonly onAccelerator: (accelerator: string) => void;
   /** The person wants to close the window. */
   readonly onClose: () => void;
@@ -60,12 +73,11 @@ interface Loading {
   readonly complete: () => void;
 }
 
-export function createPage(targetId: string, session: Session, parts: PageParts): Page {
-  const { connection, addresses, channels, scheme } = parts;
-  const events = createEmitter<PageEvents>();
+export function showPage({ connection, session, targetId }: PageBrowser, parts: PageParts): ShownPage {
+  const { addresses, channels, scheme } = parts;
+  const events = createEmitter(parts.events);
   const frames = createFrames(addresses, parts.onChange);
   const navigation = watchNavigation(targetId, frames, events, scheme, addresses, () => ready);
-  let destroyed = false;
   let accelerators: readonly string[] = [];
 
   const follow = (target: Session, rootFrameId: string) => {
@@ -94,7 +106,8 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
   const bridge = linkBridge(
     session,
     frames,
-    (senderFrame, channel, payload) => channels.dispatch({ senderFrame, sender: page }, channel, payload),
+    (senderFrame, channel, payload) =>
+      channels.dispatch({ senderFrame, sender: parts.sender() }, channel, payload),
     ([notice, detail]) => {
       if (notice === "accelerator") parts.onAccelerator(detail);
       else if (notice === "seen") parts.onSeen();
@@ -107,7 +120,10 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
   followConsole(session, events);
   const loads = followLoads(targetId, session, frames.snapshot, events, parts.isOutOfSight);
   const history = followHistory(session, events);
-  session.on("Inspector.targetCrashed", () => events.emit("process-gone", "crashed"));
+  session.on("Inspector.targetCrashed", () => {
+    // Else Chromium itself begins anew, and the application hears of that.
+    if (frames.snapshot(targetId)) events.emit("process-gone", "crashed");
+  });
 
   const closing = followClosing(parts.hasTitleBar ? session : null, events, parts.onClose);
 
@@ -143,7 +159,7 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
   };
 
   const load = async (url: string) => {
-    ready = Promise.all([prepared, parts.settlePermissions(url)]);
+    ready = Promise.all([prepared, parts.settlePermissions(connection.browser, url)]);
     leave();
     // Chromium starts the page's process meanwhile: only the document waits.
     const [{ loaderId, errorText }] = await Promise.all([
@@ -162,11 +178,8 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
     return Buffer.from(data, "base64");
   };
 
-  const page: Page = {
-    id: parts.id,
-    events,
+  return {
     painted: loads.painted,
-    on: events.on,
     get mainFrame() {
       return frames.snapshot(targetId) ?? { url: "about:blank", parent: null };
     },
@@ -179,8 +192,6 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
       session.send("Page.reload").catch(ignoreGone);
     },
     send: (channel, body) => bridge.tell(["push", channel, body]),
-    isDestroyed: () => destroyed,
-    setZoomFactor: parts.setZoom,
     canGoBack: history.canGoBack,
     goBack() {
       leave();
@@ -188,8 +199,6 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
     },
     capture: async () => parts.toImage(await screenshot()),
     frames: frames.all,
-    requestAs: (senderFrame, channel, payload) =>
-      channels.dispatch({ senderFrame, sender: page }, channel, payload),
     screenshot,
     async drop(files, x, y) {
       const data = { items: [], files: [...files], dragOperationsMask: 1 };
@@ -204,13 +213,8 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
       accelerators = next;
       bridge.tell(["accelerators", next]);
     },
-    end() {
-      destroyed = true;
-      loads.abandon();
-      events.emit("destroyed");
-    },
+    end: loads.abandon,
   };
-  return page;
 }
 
 /** Who waits for a page to load, and when there is first something to see. */

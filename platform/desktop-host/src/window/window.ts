@@ -2,7 +2,7 @@ import type { HostWindow, Rectangle, WindowEvents, WindowOptions } from "../../.
 import type { WindowBounds } from "../browser/protocol";
 import type { WindowDeed, WindowState } from "../control/control-protocol";
 import { ask, createEmitter, type Emitter } from "../events";
-import type { Page } from "./page";
+import type { Page, PageBrowser } from "./page";
 
 /** Chromium's own window, in which ours shows itself. */
 export interface Surface {
@@ -25,6 +25,8 @@ export interface Window extends HostWindow {
   conceal(): void;
   /** The person sees the page again. */
   seen(): void;
+  /** Another Chromium has taken the place of one that crashed. */
+  moveTo(browser: PageBrowser & { readonly surface: Surface }): void;
   /** Chromium's window has gone. */
   end(): void;
 }
@@ -51,12 +53,13 @@ const LEFT = {
 export function createWindow(
   id: number,
   page: Page,
-  surface: Surface,
+  firstSurface: Surface,
   start: Rectangle,
   options: WindowOptions,
   onChange: () => void,
 ): Window {
   const events = createEmitter<WindowEvents>();
+  let surface = firstSurface;
   let { title } = options;
   let overlay: string | null = null;
   let bounds = start;
@@ -250,6 +253,15 @@ export function createWindow(
     seen() {
       // Hidden here means minimised there: the person has brought the window back.
       if (hidden) window.show();
+    },
+    moveTo(browser) {
+      ({ surface } = browser);
+      page.moveTo(browser);
+      if (hidden) window.conceal();
+      if (!visible) return;
+      void apply({ windowState: mode });
+      isPlaced = false;
+      void putInPlace();
     },
     end() {
       if (destroyed) return;

@@ -5,7 +5,7 @@ import type { Desk } from "../desktop/desk";
 import type { Menus } from "../desktop/menus";
 import type { Addresses } from "./addresses";
 import type { Channels } from "./channels";
-import { createPage } from "./page";
+import { createPage } from "./lasting-page";
 import type { Permissions } from "./permissions";
 import type { Scheme } from "./scheme";
 import { createWindow, type Window } from "./window";
@@ -15,6 +15,8 @@ export interface Windows extends HostWindows {
   focused(): Window | null;
   /** The first window, now or when it opens. */
   readonly first: Promise<Window>;
+  /** Another Chromium has taken the place of one that crashed. */
+  moveTo(browser: Browser): void;
 }
 
 interface WindowParts {
@@ -49,16 +51,15 @@ export function createWindows(parts: WindowParts): Windows {
       const browser = parts.browser();
       if (!browser) throw new Error("Windows open only once the host is ready");
       if (open.length > 0) throw new Error("The desktop host does not offer a second window yet.");
-      const { targetId, session, connection, bounds } = browser;
-      const page = createPage(targetId, session, {
+      const { bounds } = browser;
+      const page = createPage(browser, {
         ...parts,
         id: 1,
-        connection,
         bridgeScript: options.bridgeScript,
         pageArguments: options.pageArguments,
         isOutOfSight: app.isOutOfSight(),
-        settlePermissions: (url) =>
-          permissions.settle(connection.browser, new URL(addresses.toBrowser(url)).origin, url),
+        settlePermissions: (session, url) =>
+          permissions.settle(session, new URL(addresses.toBrowser(url)).origin, url),
         onAccelerator: menus.pressAccelerator,
         onClose: () => {
           window.seen();
@@ -86,6 +87,9 @@ export function createWindows(parts: WindowParts): Windows {
       app.events.emit("page-created", page);
       announceFirst(window);
       return window;
+    },
+    moveTo(browser) {
+      for (const window of open) window.moveTo(browser);
     },
   };
 }

@@ -1,0 +1,78 @@
+import type { PageEvents } from "../../../../src/main/host";
+import { createEmitter } from "../events";
+import { type Page, type PageBrowser, type PageParts, type ShownPage, showPage } from "./page";
+
+interface LastingParts extends Omit<PageParts, "events" | "sender"> {
+  readonly id: number;
+  readonly setZoom: (factor: number) => void;
+}
+
+/** A window's page for as long as that is open, also when the Chromium that shows it crashes and another one comes. */
+export function createPage(browser: PageBrowser, parts: LastingParts): Page {
+  const events = createEmitter<PageEvents>();
+  let accelerators: readonly string[] = [];
+  let destroyed = false;
+  let address: string | null = null;
+  /** Whether the page still has to be loaded in the Chromium that shows it. */
+  let isLost = false;
+  let announcePainted: () => void;
+  const painted = new Promise<void>((resolve) => {
+    announcePainted = resolve;
+  });
+
+  const showIn = (next: PageBrowser): ShownPage => {
+    const shown = showPage(next, { ...parts, events, sender: () => page });
+    shown.setAccelerators(accelerators);
+    void shown.painted.then(announcePainted);
+    return shown;
+  };
+
+  const page: Page = {
+    id: parts.id,
+    events,
+    painted,
+    on: events.on,
+    get mainFrame() {
+      return shown.mainFrame;
+    },
+    load(url) {
+      address = url;
+      isLost = false;
+      return shown.load(url);
+    },
+    reload() {
+      if (!isLost) shown.reload();
+      else if (address !== null) page.load(address).catch(console.error);
+    },
+    send: (...message) => shown.send(...message),
+    isDestroyed: () => destroyed,
+    setZoomFactor: parts.setZoom,
+    canGoBack: () => shown.canGoBack(),
+    goBack: () => shown.goBack(),
+    capture: () => shown.capture(),
+    frames: () => shown.frames(),
+    requestAs: (senderFrame, channel, payload) =>
+      parts.channels.dispatch({ senderFrame, sender: page }, channel, payload),
+    screenshot: () => shown.screenshot(),
+    drop: (...files) => shown.drop(...files),
+    edit: (command) => shown.edit(command),
+    setAccelerators(next) {
+      accelerators = next;
+      shown.setAccelerators(next);
+    },
+    moveTo(next) {
+      // Where the person was, unless nothing had come yet.
+      if (shown.frames().length > 0) address = shown.mainFrame.url;
+      isLost = true;
+      shown.end();
+      shown = showIn(next);
+    },
+    end() {
+      destroyed = true;
+      shown.end();
+      events.emit("destroyed");
+    },
+  };
+  let shown = showIn(browser);
+  return page;
+}
