@@ -108,8 +108,10 @@ export function ConnectorConfirmDialog(props: ConnectorConfirmDialogProps) {
   const { mode, accountVersion, publisher, publisherInstructions, ready = true, onAdd, onClose } = props;
   const { text } = useI18n();
   const [name, setName] = useState(props.name);
-  /** "native": the main process has it. */
-  const [held, setHeld] = useState<string | "native" | null>(props.initialAddress ?? null);
+  /** Its value is null where the main process has it. */
+  const [held, setHeld] = useState<{ readonly value: string | null } | null>(
+    props.initialAddress === undefined ? null : { value: props.initialAddress },
+  );
   const [work, setWork] = useState<"pasting" | "adding" | null>(null);
   const [failed, setFailed] = useState(false);
   const nameField = useRef<HTMLInputElement>(null);
@@ -123,25 +125,24 @@ export function ConnectorConfirmDialog(props: ConnectorConfirmDialogProps) {
   async function paste(credential: CredentialMode): Promise<void> {
     setWork("pasting");
     setHeld(null);
-    const value = isAway ? await readCredential(credential) : await capture(credential);
-    setHeld(value);
-    setFailed(value === null);
+    const value = isAway ? await readCredential(credential) : null;
+    const isHeld = isAway
+      ? value !== null
+      : await runConnectorClipboard({ kind: "capture", account_version: accountVersion, mode: credential });
+    setHeld(isHeld ? { value } : null);
+    setFailed(!isHeld);
     setWork(null);
   }
-  const capture = async (credential: CredentialMode) =>
-    (await runConnectorClipboard({ kind: "capture", account_version: accountVersion, mode: credential }))
-      ? "native"
-      : null;
 
   async function add(): Promise<void> {
     setWork("adding");
-    const result = await onAdd(name.trim(), held === "native" ? null : held);
+    const result = await onAdd(name.trim(), held?.value ?? null);
     if (result === "sign-in") return;
     setWork(null);
     if (result) return onClose();
     setFailed(true);
     // The main process forgets a secret after a while, so it is copied anew.
-    if (held === "native") setHeld(null);
+    if (held?.value === null) setHeld(null);
   }
 
   return (
