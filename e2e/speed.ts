@@ -306,7 +306,7 @@ export async function measureSpeed(named: readonly string[]): Promise<void> {
       await measureChats(mivo, chats);
     }
     if (isAsked("memory")) await measureMemory(mivo.page, runtime, runtimeFolder, like);
-    await runtime.client.close();
+    runtime.client.close();
     await mivo.stop();
 
     const restart = async () => {

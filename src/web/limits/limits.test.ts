@@ -64,5 +64,5 @@ it("goes though the Runtime has just written to it, and stays where somebody gav
   const seen = versionOf("calls");
   await write("calls", { text: "Never call before nine" });
   expect(await removeLimit("coworker", "calls", seen)).toBe("changed");
-  await client.close();
+  client.close();
 });

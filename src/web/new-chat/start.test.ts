@@ -36,7 +36,7 @@ const draftId = () => personalDraftKey(coworker.id);
 async function callRuntime(tool: string, args: Record<string, unknown>) {
   const { call, client } = await connectClient(stores.runtime());
   const answer = await call(tool, args);
-  await client.close();
+  client.close();
   return answer;
 }
 

@@ -20,7 +20,7 @@ beforeAll(async () => {
   await put("coworkers", "ada", { name: "Ada", engine: "claude", model: null });
   await put("projects", "site", { name: "Site", folder, group_id: null });
   await put("hard_limits", "prices", { coworker_id: null, project_id: "site", text: "Change no prices" });
-  await client.close();
+  client.close();
   await vi.waitFor(() => {
     expect([getCoworkers(), getProjects(), getHardLimits()].map(({ length }) => length)).toEqual([1, 1, 1]);
   });

@@ -42,7 +42,7 @@ afterEach(async () => {
   release();
   setRecordsTools(null);
   setRecordsOwner(null);
-  for (const { client } of [app, other]) await client.close();
+  for (const { client } of [app, other]) client.close();
   await daemon.stop();
   await rm(directory, { recursive: true, force: true });
 });

@@ -21,7 +21,7 @@ beforeEach(async () => {
   tools = createRuntimeCaller(app.client);
 });
 afterEach(async () => {
-  await app.client.close();
+  app.client.close();
   await daemon.stop();
   await rm(directory, { recursive: true, force: true });
 });

@@ -43,7 +43,7 @@ beforeAll(async () => {
   for (let index = 0; index < 2; index++) clients.push(await connectClient(daemon));
 });
 afterAll(async () => {
-  for (const { client } of clients) await client.close();
+  for (const { client } of clients) client.close();
   await daemon.stop();
   await rm(directory, { recursive: true, force: true });
 });

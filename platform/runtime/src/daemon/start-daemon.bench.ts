@@ -38,7 +38,7 @@ describe("1,000 record writes with a version guard", () => {
         const write = { collection: "drafts", id: "connection", value, if_version };
         if_version = Number((await call("records_put", write)).version);
       }
-      await client.close();
+      client.close();
     },
     few,
   );

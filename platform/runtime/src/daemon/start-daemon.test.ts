@@ -20,7 +20,7 @@ beforeEach(async () => {
   app = await connectClient(daemon);
 });
 afterEach(async () => {
-  await app.client.close();
+  app.client.close();
   await daemon.stop();
   await rm(directory, { recursive: true, force: true });
 });
@@ -155,7 +155,7 @@ describe("the tools", () => {
     });
     expect((await coworker.tools()).map(({ name }) => name)).not.toContain("records_put");
     await expect(coworker.call("records_get", draft)).rejects.toMatchObject({ code: -32_602 });
-    await coworker.client.close();
+    coworker.client.close();
   });
 
   it("refuse with a number, a code and what was wrong", async () => {

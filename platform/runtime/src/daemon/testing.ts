@@ -169,7 +169,7 @@ export async function startTestDaemon({ environment, now }: TestDaemonOptions = 
     daemon,
     call,
     async stop() {
-      await client.close();
+      client.close();
       await daemon.stop();
       rmSync(home, { recursive: true, force: true });
     },

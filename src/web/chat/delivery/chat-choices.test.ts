@@ -71,7 +71,7 @@ it("takes another mode while its coworker works, once this computer allows it", 
   const account = { scope: ownerScopedKey("settings", LOCAL_RECORD_ID, stores.owner), offline: false };
   const { client, call } = await connectClient(stores.runtime());
   await call("app_machine_policy", { action: "account", account });
-  await client.close();
+  client.close();
   const choices = [saveChatMode(chatId, "yolo"), saveChatMode(chatId, "auto"), saveChatMode(chatId, "yolo")];
   expect((await Promise.all(choices)).at(-1)).toBe("applied");
   expect(status()).toMatchObject({ state: "running", mode: "yolo" });
