@@ -2,7 +2,7 @@ import { type KeyboardEvent, type MouseEvent, type ReactNode, useRef, useState }
 import { createPortal, flushSync } from "react-dom";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { trackUsage } from "../telemetry/usage";
-import { pressedKey } from "./keys";
+import { asksForMenu, pressedKey } from "./keys";
 import { POPUP_CLASSES } from "./menu";
 import { type MenuEntry, MenuItems } from "./menu-items";
 import { MenuPopup, moveFocus, type Point } from "./menu-popup";
@@ -48,7 +48,7 @@ export function useContextMenu(contentOf: (row: HTMLElement) => ContextMenuConte
       if (!event.defaultPrevented && openFor(event, () => ({ left, top }))) event.preventDefault();
     },
     onKeyDown(event) {
-      if (event.key !== "ContextMenu" && !(event.shiftKey && event.key === "F10")) return;
+      if (!asksForMenu(event)) return;
       const below = (row: HTMLElement) => {
         const { left, bottom: top } = row.getBoundingClientRect();
         return { left, top };

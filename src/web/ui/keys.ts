@@ -17,3 +17,12 @@ export function pressedKey(press: KeyPress): string | null {
   const { isComposing } = press.nativeEvent ?? press;
   return isComposing || press.keyCode === COMPOSING_KEY_CODE ? null : press.key;
 }
+
+/** Whether the person asks by keyboard for the menu that a press of the other mouse button brings. */
+export const asksForMenu = ({
+  key,
+  shiftKey,
+}: {
+  readonly key: string;
+  readonly shiftKey: boolean;
+}): boolean => key === "ContextMenu" || (shiftKey && key === "F10");

@@ -14,7 +14,7 @@ import { trackUsage } from "../telemetry/usage";
 import { BaseButton } from "./button";
 import { Icon } from "./icon";
 import type { IconName } from "./icons";
-import { pressedKey } from "./keys";
+import { asksForMenu, pressedKey } from "./keys";
 import { MENU_NOTE_CLASSES, type MenuEntry, MenuItems, MenuNote, MenuSeparator } from "./menu-items";
 import { type MenuPlacement, MenuPopup, moveFocus, type Point } from "./menu-popup";
 
@@ -93,7 +93,7 @@ export function DropdownMenu(props: DropdownMenuProps) {
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.defaultPrevented) return;
-    if (isContextMenu && (event.key === "ContextMenu" || (event.shiftKey && event.key === "F10"))) {
+    if (isContextMenu && asksForMenu(event)) {
       const area = opener()?.getBoundingClientRect();
       if (area) openAt(event, { left: area.left, top: area.bottom });
     }

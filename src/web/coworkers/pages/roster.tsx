@@ -1,5 +1,6 @@
 // biome-ignore-all lint/a11y/useSemanticElements: the rows change their layout with the room they have, which no table does.
 // biome-ignore-all lint/a11y/useFocusableInteractive: a row is nothing to press; what it holds is.
+
 import { type KeyboardEvent, useCallback, useMemo, useState } from "react";
 import { useStoreSelector } from "../../hooks/use-store";
 import { useI18n } from "../../i18n/use-i18n";
@@ -14,6 +15,7 @@ import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
 import { SearchField } from "../../ui/field";
 import { Icon } from "../../ui/icon";
+import { asksForMenu } from "../../ui/keys";
 import { DropdownMenu } from "../../ui/menu";
 import { NavLink } from "../../ui/nav-link";
 import { PageHeader } from "../../ui/page-chrome";
@@ -203,8 +205,7 @@ function RosterRowView({ row, narrow, now, onRemove }: RosterRowViewProps) {
   const badge = working && <StatusBadge tone="working" label={text("status.working")} />;
   const caption = narrow ? [tasks, active, projects].filter(Boolean).join(" · ") : tasks;
   const openMenuByKey = (event: KeyboardEvent) => {
-    const asks = event.key === "ContextMenu" || (event.shiftKey && event.key === "F10");
-    if (!asks || !(event.target instanceof HTMLAnchorElement)) return;
+    if (!asksForMenu(event) || !(event.target instanceof HTMLAnchorElement)) return;
     event.preventDefault();
     setIsMenuOpen(true);
   };
