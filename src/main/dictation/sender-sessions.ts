@@ -1,5 +1,6 @@
 import { dictationPushes } from "@mivo/shared/bridge/requests/dictation";
 import type { DictationSpeechReply } from "@mivo/shared/dictation/contract";
+import { whenPageLeaves } from "../app/page-leaves";
 import { pushTo } from "../app/request-channel";
 import type { HostPage } from "../host";
 import { refuse, type SessionRequest, type SpeechSession } from "./speech-session";
@@ -35,23 +36,10 @@ export function createSenderSpeechSessions(
   }
 
   function ownerOf(page: HostPage, sessionId: string): Owner {
-    const leave = () => {
+    const forget = whenPageLeaves(page, () => {
       if (owner === own) end(true);
-    };
-    const stops = [
-      page.on("destroyed", leave),
-      page.on("process-gone", leave),
-      page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
-        if (isMainFrame && !isSameDocument) leave();
-      }),
-    ];
-    const own: Owner = {
-      page,
-      sessionId,
-      forget() {
-        for (const stop of stops) stop();
-      },
-    };
+    });
+    const own: Owner = { page, sessionId, forget };
     return own;
   }
 

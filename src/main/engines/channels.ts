@@ -9,6 +9,7 @@ import type {
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { recordActivity } from "@mivo/shared/report/activity";
 import { breadcrumbTime } from "@mivo/shared/report/breadcrumbs";
+import { whenPageLeaves } from "../app/page-leaves";
 import { pushTo, registerChannel } from "../app/request-channel";
 import type { HostChannels, HostPage } from "../host";
 import { reportMainError } from "../process/errors";
@@ -50,13 +51,8 @@ export function registerEngineChannels(
       for (const { abort } of logins.values()) abort.abort();
       logins.clear();
     };
-    page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
-      if (isMainFrame && !isSameDocument) forget();
-    });
-    page.on("destroyed", () => {
-      forget();
-      pages.delete(page);
-    });
+    whenPageLeaves(page, forget);
+    page.on("destroyed", () => pages.delete(page));
     return logins;
   }
 

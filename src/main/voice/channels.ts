@@ -1,5 +1,6 @@
 import { voicePushes, voiceRequests } from "@mivo/shared/bridge/requests/voice";
 import type { VoiceReply, VoiceRequest } from "@mivo/shared/voice/contract";
+import { whenPageLeaves } from "../app/page-leaves";
 import { pushTo, registerChannel } from "../app/request-channel";
 import type { HostChannels, HostPage } from "../host";
 import { reportMainError } from "../process/errors";
@@ -28,20 +29,6 @@ type AttachRequest = Extract<VoiceRequest, { readonly action: "attach" }>;
 
 const DONE: VoiceReply = { ok: true };
 const refuse = (error: "unavailable" | "busy"): VoiceReply => ({ ok: false, error });
-
-/** Calls the listener once the page no longer shows the document that it shows now. */
-function whenPageLeaves(page: HostPage, listener: () => void): () => void {
-  const stops = [
-    page.on("destroyed", listener),
-    page.on("process-gone", listener),
-    page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
-      if (isMainFrame && !isSameDocument) listener();
-    }),
-  ];
-  return () => {
-    for (const stop of stops) stop();
-  };
-}
 
 /** Serves the page's requests for voices and speech. */
 export function registerVoiceIpc(channels: HostChannels, options: VoiceChannelOptions) {
