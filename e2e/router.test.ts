@@ -173,7 +173,12 @@ describe("the way back", () => {
     await page.emulateMedia({ reducedMotion: "reduce" });
     await page.evaluate((onMac) => {
       for (const to of ["#/activity", "#/projects", "#/coworkers"]) window.router.navigate(to);
-      Object.assign(window, { removeBack: window.router.installBackNavigation(onMac) });
+      const closeDialog = () => {
+        const dialog = document.querySelector("dialog[open]");
+        dialog?.removeAttribute("open");
+        return dialog !== null;
+      };
+      Object.assign(window, { removeBack: window.router.installBackNavigation(onMac, closeDialog) });
     }, isMac);
     await showsRoute({ name: "coworkers" });
   };
@@ -191,6 +196,20 @@ describe("the way back", () => {
     expect(await hash()).toBe("#/projects");
     await page.keyboard.press("Alt+ArrowLeft");
     await expect.poll(hash).toBe("#/activity");
+  });
+
+  it("leads out of a dialog first, and then past what the dialog left there twice", async () => {
+    await goFrom(false);
+    await page.evaluate(() => {
+      window.router.navigate("#/new-project");
+      window.router.continueAt("#/coworkers");
+      document.querySelector("dialog")?.show();
+    });
+    await page.keyboard.press("Alt+ArrowLeft");
+    await settle();
+    expect(await hash()).toBe("#/coworkers");
+    await page.keyboard.press("Alt+ArrowLeft");
+    await expect.poll(hash).toBe("#/projects");
   });
 
   it("is a swipe on macOS, unless it moves a table", async () => {

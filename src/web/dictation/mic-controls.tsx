@@ -249,6 +249,9 @@ const SEND = {};
 /** So long a second click is still meant for the button that was there. */
 const SECOND_CLICK_MS = 1000;
 
+/** With each message sent the button is disabled for a moment, which would flash. */
+const BRIEFLY_DISABLED = "disabled:[transition-delay:2s]";
+
 /** One button for sending and calling, so that it can turn from the one into the other. */
 function ActionButton(props: ComposerMicControlsProps & { readonly isPending: boolean }) {
   const { hasDraft, focusDraft } = props;
@@ -273,7 +276,7 @@ function ActionButton(props: ComposerMicControlsProps & { readonly isPending: bo
         isFocusDue.current = document.activeElement === button.current;
         onClick();
       }}
-      className={`${SHAPE} ${STRONG} relative`}
+      className={`${SHAPE} ${STRONG} relative ${hasDraft ? "" : BRIEFLY_DISABLED}`}
     >
       {(["send", "call"] as const).map((each) => (
         <Icon

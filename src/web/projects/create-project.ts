@@ -1,5 +1,5 @@
 import { projectHash } from "../router/hashes";
-import { navigate } from "../router/router";
+import { continueAt } from "../router/router";
 import { type SaveOutcome, saveRecordOutcome } from "../stores/record-write";
 import { queueReuseOffer } from "./reuse-offers";
 
@@ -30,6 +30,6 @@ export async function createProjectAndOpen(
 ): Promise<Exclude<SaveOutcome, "saved"> | null> {
   const created = await createProjectRecord(name, folder);
   if (!created.ok) return created.error;
-  navigate(projectHash(created.id));
+  continueAt(projectHash(created.id));
   return null;
 }

@@ -1,6 +1,6 @@
 import { ALL_PROJECTS_HASH } from "../router/hashes";
 import type { Route } from "../router/parse-route";
-import { navigate } from "../router/router";
+import { continueAt } from "../router/router";
 import { useCompactHeader } from "../ui/page-chrome";
 import { NewProjectDialog } from "./new-project";
 import { ProjectsOverview } from "./overview";
@@ -18,7 +18,7 @@ export function ProjectsScreen({ route, narrow }: ProjectsScreenProps) {
   return (
     <>
       {!(isPhone && isNew) && <ProjectsOverview narrow={narrow} />}
-      {isNew && <NewProjectDialog onClose={() => navigate(before)} />}
+      {isNew && <NewProjectDialog onClose={() => continueAt(before)} />}
     </>
   );
 }

@@ -4,13 +4,22 @@ import { createSwipeBackHandler } from "./swipe-back";
 /** The mouse's own "back" button. */
 const BACK_BUTTON = 3;
 
-/** Goes back by mouse button, shortcut and, on macOS, trackpad, as a desktop application does. */
-export function installBackNavigation(isMac: boolean): () => void {
+/**
+ * Goes back by mouse button, shortcut and, on macOS, trackpad, as a desktop application does. Where a dialog is open,
+ * that is what the person goes back from: `closeDialog` says whether it was.
+ */
+export function installBackNavigation(isMac: boolean, closeDialog: () => boolean): () => void {
   const installed = new AbortController();
   const { signal } = installed;
   // A view embedded in the page can add steps of its own to the history, in which `history.back()` would get stuck.
   const goBack = () => {
-    if (window.navigation.canGoBack) window.navigation.back().committed?.catch(() => {});
+    if (closeDialog()) return;
+    const { currentEntry } = window.navigation;
+    // A dialog with an address of its own leaves the one below it there twice.
+    const before = window.navigation
+      .entries()
+      .findLast(({ index, url }) => currentEntry && index < currentEntry.index && url !== currentEntry.url);
+    if (before) window.navigation.traverseTo(before.key).committed?.catch(() => {});
   };
 
   // On Windows the button comes as a command of the window.

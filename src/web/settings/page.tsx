@@ -42,7 +42,7 @@ export function SettingsPage({ route }: SettingsPageProps) {
       </div>
       {route.name === "settings-about" && (
         <Suspense>
-          <AboutDialog onClose={() => navigate(SETTINGS_HASH)} />
+          <AboutDialog onClose={() => continueAt(SETTINGS_HASH)} />
         </Suspense>
       )}
     </BelowTitleBar>

@@ -28,7 +28,8 @@ export function RouteScreens(props: RouteScreensProps) {
     <>
       {isLocalCopy && !isChat && <LocalCopyBanner />}
       <div className="relative min-h-0 flex-1">
-        {!isChat && <TitleBarDragArea platform={platform} className="z-(--z-menu)" />}
+        {/* Below whatever a screen has up there itself. */}
+        <TitleBarDragArea platform={platform} />
         <ScreenPlace route={route}>
           <CurrentScreen {...props} />
         </ScreenPlace>

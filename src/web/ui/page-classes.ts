@@ -1,7 +1,7 @@
 import type { WindowPlatform } from "../device/platform";
 
-export const SCREEN_TITLE_CLASS = "m-0 text-balance font-strong text-heading";
-export const SCREEN_BODY_CLASS = "m-0 max-w-filter-panel text-balance text-secondary";
+export const SCREEN_TITLE_CLASS = "wrap-anywhere m-0 text-balance font-strong text-heading";
+export const SCREEN_BODY_CLASS = "wrap-anywhere m-0 max-w-filter-panel text-balance text-secondary";
 
 /** A list whose rows stand in one card. */
 export const LIST_CARD_CLASSES = "divide-y divide-subtle rounded-lg border border-subtle bg-surface";

@@ -11,6 +11,13 @@ export function noteOpenDialog(dialog: HTMLDialogElement): () => void {
   return () => openDialogs.set(openDialogs.getSnapshot().filter((other) => other !== dialog));
 }
 
+/** Has the topmost dialog end as by Escape; false where none is open. */
+export function cancelTopDialog(): boolean {
+  const dialog = openDialogs.getSnapshot().at(-1);
+  dialog?.dispatchEvent(new Event("cancel", { cancelable: true }));
+  return dialog !== undefined;
+}
+
 export const useTopDialog = (): HTMLDialogElement | undefined => useStore(openDialogs).at(-1);
 
 /** Whether a modal dialog keeps the person from everything else. */

@@ -123,18 +123,13 @@ function WindowsControls({ maximised, onControl, hideClose = false }: WindowCont
   );
 }
 
-interface TitleBarDragAreaProps {
-  readonly platform: WindowPlatform;
-  readonly className?: string;
-}
-
 /** The strip by which a person moves the window. In a browser it would only lie over what is to be pressed. */
-export function TitleBarDragArea({ platform, className = "" }: TitleBarDragAreaProps) {
+export function TitleBarDragArea({ platform }: { readonly platform: WindowPlatform }) {
   if (platform === "none") return null;
   return (
     <div
       data-title-bar-drag
-      className={`mivo-drag absolute top-0 left-0 h-control ${platform === "windows" ? "right-window-controls" : "right-0"} ${className}`}
+      className={`mivo-drag absolute top-0 left-0 h-control ${platform === "windows" ? "right-window-controls" : "right-0"}`}
     />
   );
 }

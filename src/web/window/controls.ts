@@ -5,6 +5,7 @@ import { isMac, type WindowPlatform, windowControlsStyle } from "../device/platf
 import { hasWindowControls, sendWindowControl, setRail, useMaximised } from "../device/window-state";
 import { useStore } from "../hooks/use-store";
 import { installBackNavigation } from "../router/back";
+import { cancelTopDialog } from "../ui/top-layer";
 import { subscribeMenuCommands } from "./menu-commands";
 
 const awaitedChoices = createExternalStore(0);
@@ -32,7 +33,7 @@ export function useWindowControls(
   const platform = windowControlsStyle(isMac(), hasWindowControls());
   // A browser has its own ways back.
   useEffect(
-    () => (platform === "none" ? undefined : installBackNavigation(platform === "macos")),
+    () => (platform === "none" ? undefined : installBackNavigation(platform === "macos", cancelTopDialog)),
     [platform],
   );
   const passOn = useEffectEvent(onMenuCommand);

@@ -2,7 +2,7 @@ import type { EngineId } from "@mivo/shared/records/product-fields";
 import { useEffect, useMemo } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { SETTINGS_HASH } from "../../router/hashes";
-import { navigate } from "../../router/router";
+import { continueAt } from "../../router/router";
 import { useCurrentAppApi } from "../../stores/connection";
 import { useRuntimeClient } from "../../stores/current-runtime";
 import { useHarnesses } from "../../stores/harnesses";
@@ -45,7 +45,7 @@ function EngineDetailRoute({ engine, narrow }: EngineDetailRouteProps) {
   const row = rows.find(({ id }) => id === engine);
   const isGone = account !== null && row?.added === false && !isBeingRemoved;
   useEffect(() => {
-    if (isGone && account.isCurrent()) navigate(SETTINGS_HASH);
+    if (isGone && account.isCurrent()) continueAt(SETTINGS_HASH);
   }, [isGone, account]);
   if (!row || isGone) return null;
   return <EngineDetailPage row={row} account={account} selection={selection} narrow={narrow} />;
