@@ -33,9 +33,9 @@ const COLUMNS = [
 ] as const;
 
 const ROW_CLASS =
-  "grid grid-cols-[minmax(0,11fr)_minmax(0,5fr)_minmax(0,3fr)_minmax(0,5fr)_minmax(0,4fr)_var(--spacing-control-sm)] items-center gap-space-12 px-space-14 phone:flex phone:flex-wrap phone:gap-x-space-12 phone:gap-y-space-6";
+  "grid grid-cols-[minmax(0,11fr)_minmax(0,5fr)_minmax(0,3fr)_minmax(0,5fr)_minmax(0,4fr)_var(--spacing-control-sm)] items-center gap-space-12 px-space-14 in-data-narrow:flex in-data-narrow:flex-wrap in-data-narrow:gap-x-space-12 in-data-narrow:gap-y-space-6";
 
-/** Every project that is not put away. */
+/** Every project that is not put away; in a narrow window there is no room for columns. */
 export function ProjectsOverview({ narrow }: { readonly narrow: boolean }) {
   const { text, locale } = useI18n();
   const [query, setQuery] = useState("");
@@ -66,7 +66,10 @@ export function ProjectsOverview({ narrow }: { readonly narrow: boolean }) {
   const rows = buildOverviewRows({ projects, coworkers, threads, firstId }, query, locale);
   return (
     <BelowTitleBar>
-      <div className="mx-auto flex w-full max-w-dialog-wide flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
+      <div
+        data-narrow={narrow || undefined}
+        className="mx-auto flex w-full max-w-dialog-wide flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16"
+      >
         <PageHeader
           title={text("project.overview.title")}
           description={text("project.overview.description")}
@@ -92,7 +95,7 @@ export function ProjectsOverview({ narrow }: { readonly narrow: boolean }) {
           </p>
         ) : (
           <TableSection label={text("project.overview.title")}>
-            <ColumnHeaders columns={COLUMNS} className={`${ROW_CLASS} phone:sr-only`} />
+            <ColumnHeaders columns={COLUMNS} className={`${ROW_CLASS} in-data-narrow:sr-only`} />
             {rows.map((row) => (
               <ProjectRow
                 key={row.id}
@@ -121,7 +124,10 @@ function ProjectRow({ row, now, items }: ProjectRowProps) {
   const leadName = lead?.value.name;
   return (
     <div role="row" className={`${LINKED_ROW_CLASSES} ${ROW_CLASS}`}>
-      <div role="cell" className="flex min-w-0 items-center gap-space-10 phone:w-full phone:pr-control">
+      <div
+        role="cell"
+        className="flex min-w-0 items-center gap-space-10 in-data-narrow:w-full in-data-narrow:pr-control"
+      >
         <Icon name="folder" size={18} className="shrink-0 text-secondary" />
         <div className="flex min-w-0 flex-col gap-space-2">
           <NavLink
@@ -150,7 +156,7 @@ function ProjectRow({ row, now, items }: ProjectRowProps) {
       <div role="cell" className="text-secondary">
         {text("project.overview.threadCount", { count })}
       </div>
-      <div role="cell" className="flex min-w-0 phone:empty:hidden">
+      <div role="cell" className="flex min-w-0 in-data-narrow:empty:hidden">
         {status && (
           <StatusBadge
             label={text(status === "needs" ? "status.needsYou" : "status.working")}
@@ -163,7 +169,7 @@ function ProjectRow({ row, now, items }: ProjectRowProps) {
       </div>
       <div
         role="cell"
-        className="relative flex justify-end phone:absolute phone:top-space-10 phone:right-space-14"
+        className="relative flex justify-end in-data-narrow:absolute in-data-narrow:top-space-10 in-data-narrow:right-space-14"
       >
         <DropdownMenu
           variant="ghost"
