@@ -22,6 +22,14 @@ it("asks the main process through the bridge, also after a reload", async () => 
   expect(await askVersion()).toBe(version);
 });
 
+it("tells the page how its window is, each time that it loads", async () => {
+  const zoom = () => mivo.page.evaluate(() => document.documentElement.style.getPropertyValue("--zoom"));
+  for (let load = 0; load < 5; load += 1) {
+    await mivo.page.reload();
+    await expect.poll(zoom).toBe("1");
+  }
+});
+
 it("keeps the page's policy: its own files and the local Runtime, nothing else", async () => {
   const refused = await mivo.page.evaluate(async () => {
     const directives: string[] = [];

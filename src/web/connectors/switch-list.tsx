@@ -8,7 +8,7 @@ interface SwitchListProps {
 }
 
 export const SwitchList = ({ label, children }: SwitchListProps) => (
-  <ul aria-label={label} className={LIST_CARD_CLASSES}>
+  <ul aria-label={label} className={`@container ${LIST_CARD_CLASSES}`}>
     {children}
   </ul>
 );
@@ -30,7 +30,8 @@ interface SwitchRowProps {
 /** One connector in a list in which it can be turned on and off. */
 export const SwitchRow = ({ icon, name, state, children }: SwitchRowProps) => (
   <li className="flex items-start gap-space-12 px-space-14 py-space-12">
-    {icon}
+    {/* Beside a chat the words need its room. */}
+    <span className="@max-[300px]:hidden">{icon}</span>
     {children}
     {state && (
       <span className="flex h-tile items-center">

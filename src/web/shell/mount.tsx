@@ -1,7 +1,6 @@
 import { StrictMode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { watchPower } from "../device/bridge";
-import { bindWindowState } from "../device/window-state";
 import { useIsSigningIn } from "../engines/actions/login-follow";
 import { useOpenCodeKeyRequest } from "../engines/actions/opencode-sign-in";
 import { reportRenderError } from "../report/crash";
@@ -37,7 +36,6 @@ export function mountApp(window: Window) {
   const { document, localStorage } = window;
   startPageReporting(window);
   initTheme(document, localStorage);
-  bindWindowState(document);
   watchPower(document);
   installNoticeParts({ ReportThisButton, CapacityPanel: CapacityPanelSlot });
   void preloadFirstScreen(currentRoute());
