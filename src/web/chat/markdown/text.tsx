@@ -5,6 +5,7 @@ import { useSettings } from "../../stores/records";
 import { MarkdownBody } from "./body";
 import type { TablePart } from "./elements";
 import { LONG_PIECE_CHARS } from "./long-text";
+import { endOpenMarks } from "./open-marks";
 import type { FootnoteLabels } from "./parse";
 import type { Reveal } from "./reveal";
 import { createStreamSplitter, type StreamedText } from "./streaming";
@@ -90,7 +91,11 @@ export function MarkdownText(props: MarkdownTextProps) {
             // To read it again with each word would hold up the page.
             <WrittenText text={piece} />
           ) : (
-            <MarkdownBody text={piece} {...labels} reveal={reveal} />
+            <MarkdownBody
+              text={streaming && index === pieces.length - 1 ? endOpenMarks(piece) : piece}
+              {...labels}
+              reveal={reveal}
+            />
           )}
         </div>
       ))}
