@@ -2,6 +2,7 @@ import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useCallback, useEffect, useState } from "react";
 import { useStore } from "../hooks/use-store";
 import { readAgentFile } from "../runtime/agent-files";
+import { onAppDataReset } from "../stores/lifecycle";
 
 // The files of coworkers, as screens show them.
 
@@ -12,6 +13,10 @@ const taskFilesRevision = createExternalStore(0);
 /** Changes whenever files of trained tasks may have changed. */
 export const useTaskFilesRevision = (): number => useStore(taskFilesRevision);
 export const bumpTaskFilesRevision = (): void => taskFilesRevision.set(taskFilesRevision.getSnapshot() + 1);
+
+/** What the files held last: a screen that somebody comes back to stands at once. */
+const lastTexts = new Map<string, string | null>();
+onAppDataReset(() => lastTexts.clear());
 
 interface FileText {
   readonly text: string | null | undefined;
@@ -30,7 +35,11 @@ export function useFileText(path: string, reloadKey: unknown): FileText {
     void readAgentFile(path).then((reply) => {
       if (!isCurrent) return;
       const isRead = reply.ok || reply.error === "not_found";
-      if (isRead) setStored({ path, text: reply.ok ? reply.text : null });
+      if (isRead) {
+        const text = reply.ok ? reply.text : null;
+        lastTexts.set(path, text);
+        setStored({ path, text });
+      }
       setFailedPath(isRead ? null : path);
     });
     return () => {
@@ -38,5 +47,6 @@ export function useFileText(path: string, reloadKey: unknown): FileText {
     };
   }, [path, reloadKey, attempt]);
   const retry = useCallback(() => setAttempt((count) => count + 1), []);
-  return { text: stored?.path === path ? stored.text : undefined, failed: failedPath === path, retry };
+  const text = stored?.path === path ? stored.text : lastTexts.get(path);
+  return { text, failed: failedPath === path, retry };
 }
