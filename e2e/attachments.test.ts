@@ -1,10 +1,9 @@
 import { writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { join } from "node:path";
-import { ConnectionSchema } from "@mivo/shared/bridge/contract";
 import type { StoredRecord } from "@mivo/shared/runtime/protocol/tools/records";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { connectClient } from "../platform/runtime/src/daemon/testing";
+import { connectRuntime } from "./connect-runtime";
 import { pressUntil } from "./press-until";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
@@ -74,9 +73,7 @@ it("says after a reload which file had not arrived, and holds the message until 
   await choose({ "film.png": Buffer.from("nothing") });
   await mivo.page.getByText("The file’s contents don’t match its format.").waitFor();
   // Its name is kept with the draft, which takes a moment to be stored.
-  const runtime = await connectClient(
-    ConnectionSchema.parse(await mivo.page.evaluate(() => window.mivo?.connection())),
-  );
+  const runtime = await connectRuntime(mivo.page);
   const draft = async () => {
     const { records } = await runtime.call("records_list", { collection: "drafts" });
     return (records as readonly StoredRecord[]).find(({ value }) =>

@@ -1,8 +1,7 @@
-import { ConnectionSchema } from "@mivo/shared/bridge/contract";
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { StoredRecord } from "@mivo/shared/runtime/protocol/tools/records";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { connectClient } from "../platform/runtime/src/daemon/testing";
+import { connectRuntime } from "./connect-runtime";
 import { pressUntil } from "./press-until";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
@@ -13,9 +12,7 @@ let mivo: SignedInMivo;
 beforeAll(async () => {
   mivo = await startSignedInMivo();
   // Otherwise another AI app takes new chats over from a broken one.
-  const runtime = await connectClient(
-    ConnectionSchema.parse(await mivo.page.evaluate(() => window.mivo?.connection())),
-  );
+  const runtime = await connectRuntime(mivo.page);
   const { records } = await runtime.call("records_list", { collection: "coworkers" });
   const [{ id, value }] = records as [StoredRecord & { readonly value: Coworker }];
   await runtime.call("records_put", { collection: "coworkers", id, value: { ...value, engine: "claude" } });

@@ -1,10 +1,10 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { join } from "node:path";
-import { ConnectionSchema } from "@mivo/shared/bridge/contract";
 import type { ConnectorStoreRequest } from "@mivo/shared/connectors/store";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { connectClient } from "../platform/runtime/src/daemon/testing";
+import { connectRuntime } from "./connect-runtime";
+import { goTo } from "./go-to";
 import { pressUntil } from "./press-until";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
@@ -19,15 +19,10 @@ beforeAll(async () => {
 afterAll(() => mivo?.stop());
 
 const button = (name: string) => mivo.page.getByRole("button", { name, exact: true });
-const open = (hash: string) =>
-  mivo.page.evaluate((next) => {
-    location.hash = next;
-  }, hash);
 
 /** Adds a connector that lacks its two keys, and turns it on for Ana. */
 async function addWithoutKey(name: string): Promise<void> {
-  const connection = await mivo.page.evaluate(() => window.mivo?.connection());
-  const runtime = await connectClient(ConnectionSchema.parse(connection));
+  const runtime = await connectRuntime(mivo.page);
   const ask = async (connector: ConnectorStoreRequest) => {
     const { result } = await runtime.call("runtime_admin", { action: "connector_store", connector });
     return result as { readonly account_version: number; readonly entry: { readonly id: string } };
@@ -70,7 +65,7 @@ it("offers the connectors of the person's AI apps until they have chosen", async
   await mkdir(home, { recursive: true });
   const mcpServers = { "Notes MCP": { command: "notes" }, Shop: { command: "shop" } };
   await writeFile(join(home, ".claude.json"), JSON.stringify({ mcpServers }));
-  await open("#/settings");
+  await goTo(mivo.page, "#/settings");
   await button("Review").click();
   await page.getByRole("checkbox", { name: "Shop" }).uncheck();
   await button("Add 1 connector").click();
@@ -78,7 +73,7 @@ it("offers the connectors of the person's AI apps until they have chosen", async
   const ana = page.getByRole("switch", { name: "Ana" });
   await ana.click();
   await expect.poll(() => ana.isChecked()).toBe(true);
-  await open("#/settings");
+  await goTo(mivo.page, "#/settings");
   const notes = page.getByRole("listitem").filter({ hasText: "Notes" });
   await notes.getByText("On for Ana").waitFor();
   expect(await button("Review").count()).toBe(0);
@@ -87,7 +82,7 @@ it("offers the connectors of the person's AI apps until they have chosen", async
 it("leads the keyboard through all cards of the catalog, and back to the one whose dialog is closed", async () => {
   const { page } = mivo;
   await page.setViewportSize({ width: 1000, height: 600 });
-  await open("#/settings/connectors/browse");
+  await goTo(mivo.page, "#/settings/connectors/browse");
   const card = () =>
     page.evaluate(() => document.activeElement?.closest("[data-card]")?.querySelector("h2")?.textContent);
   await page.locator("[data-card] button:enabled").first().focus();
@@ -110,7 +105,7 @@ it("leads the keyboard through all cards of the catalog, and back to the one who
 
 it("lets the person add a connector by its address, though the Runtime dies meanwhile", async () => {
   const { page } = mivo;
-  await open("#/settings/connectors/browse");
+  await goTo(mivo.page, "#/settings/connectors/browse");
   await button("Add by address").click();
   const form = page.getByRole("dialog", { name: "Add by address" });
   await form.getByRole("textbox", { name: "Name" }).fill("Warehouse");
@@ -118,6 +113,6 @@ it("lets the person add a connector by its address, though the Runtime dies mean
 
   await mivo.killRuntime();
   await pressUntil(button("Add connector"), () => form.isHidden());
-  await open("#/settings");
+  await goTo(mivo.page, "#/settings");
   await page.getByRole("link", { name: "Warehouse" }).waitFor();
 });

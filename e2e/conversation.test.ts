@@ -1,11 +1,11 @@
 import { join } from "node:path";
-import { ConnectionSchema } from "@mivo/shared/bridge/contract";
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { StoredRecord } from "@mivo/shared/runtime/protocol/tools/records";
 import type { Request } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { changeCondition } from "../platform/ai-apps/src/condition";
-import { connectClient } from "../platform/runtime/src/daemon/testing";
+import { connectRuntime } from "./connect-runtime";
+import { goTo } from "./go-to";
 import { pressUntil } from "./press-until";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
@@ -167,9 +167,7 @@ it("keeps an answer in the person's own words until it was sent", async () => {
   await expect.poll(() => answer.inputValue()).toBe("Tomorrow");
   await button("Send").first().click();
   await said("Tomorrow").last().waitFor();
-  const runtime = await connectClient(
-    ConnectionSchema.parse(await mivo.page.evaluate(() => window.mivo?.connection())),
-  );
+  const runtime = await connectRuntime(mivo.page);
   const left = async () => JSON.stringify(await runtime.call("records_list", { collection: "drafts" }));
   await expect.poll(left).not.toContain("Tomorrow");
   await runtime.client.close();
@@ -237,9 +235,7 @@ it("lets the person sign in to the AI app again, and then answers what they wrot
 
 it("keeps a first message until the person has signed in to the AI app that their teammate works with", async () => {
   const { page } = mivo;
-  const runtime = await connectClient(
-    ConnectionSchema.parse(await page.evaluate(() => window.mivo?.connection())),
-  );
+  const runtime = await connectRuntime(page);
   const { records } = await runtime.call("records_list", { collection: "coworkers" });
   const [{ id, value }] = records as [StoredRecord & { readonly value: Coworker }];
   const workWith = (engine: string | null) =>
@@ -387,9 +383,7 @@ it("lists what waits for the person, who answers all of it by keyboard", async (
   const rows = page.locator("[data-needs-row] > button");
   const waiting = (count: number) => expect.poll(() => rows.count()).toBe(count);
   await button("Approve").first().waitFor();
-  await page.evaluate(() => {
-    location.hash = "#/needs-you";
-  });
+  await goTo(page, "#/needs-you");
   await waiting(4);
   await rows.first().press("Enter");
   await button("Approve").press("Enter");
@@ -419,9 +413,7 @@ it("says that a chat is gone that was removed elsewhere", async () => {
   await write("say Soon gone");
   await said("Soon gone").waitFor();
   const [, , id] = new URL(page.url()).hash.split("/");
-  const runtime = await connectClient(
-    ConnectionSchema.parse(await page.evaluate(() => window.mivo?.connection())),
-  );
+  const runtime = await connectRuntime(page);
   await runtime.call("app_lifecycle", { target: "chat", action: "remove", id, confirmed: true });
   await runtime.client.close();
   await page.getByText("Mivo can’t find this chat").waitFor();

@@ -1,6 +1,7 @@
 import { vi } from "vitest";
 import { startTestScreen, type TestScreen } from "../platform/computer-use-driver/src/testing-screen";
 import { coworkerRoute } from "../src/web/router/hashes";
+import { goTo } from "./go-to";
 import type { RunningMivo } from "./mivo";
 
 /** A screen for all that the test starts from now on. */
@@ -22,12 +23,7 @@ export async function answerMessage({ desktop }: RunningMivo, title: string, but
 export async function turnOnComputerUse(mivo: RunningMivo): Promise<void> {
   const { page } = mivo;
   const [, , coworkerId = ""] = new URL(page.url()).hash.split("/");
-  await page.evaluate(
-    (hash) => {
-      location.hash = hash;
-    },
-    coworkerRoute(coworkerId, "advanced"),
-  );
+  await goTo(page, coworkerRoute(coworkerId, "advanced"));
   await page.getByRole("switch", { name: "Computer use" }).check();
   await answerMessage(mivo, "Your teammate can use your computer’s apps", "Continue");
   await page.goBack();

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { confirmCode } from "../platform/services/src/testing";
+import { goTo } from "./go-to";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
 let mivo: SignedInMivo;
@@ -13,9 +14,7 @@ it("keeps what the person sets, and connects the computer once they have confirm
   const notifications = page.getByRole("switch", { name: "Notifications" });
   const enterKey = page.getByRole("combobox", { name: "Enter key" });
   const web = page.getByRole("button", { name: /^Mivo in the browser/ });
-  await page.evaluate(() => {
-    location.hash = "#/settings";
-  });
+  await goTo(page, "#/settings");
   await notifications.click();
   await expect.poll(() => notifications.isChecked()).toBe(false);
   await enterKey.selectOption("newline");
@@ -44,9 +43,8 @@ it("keeps what the person sets, and connects the computer once they have confirm
 
 it("leads back past a report of a problem", async () => {
   const { page } = mivo;
-  const goTo = (hash: string) => page.evaluate((to) => location.assign(to), hash);
-  await goTo("#/activity");
-  await goTo("#/settings/report");
+  await goTo(page, "#/activity");
+  await goTo(page, "#/settings/report");
   const report = page.getByRole("dialog", { name: "Report a problem" });
   await report.waitFor();
   await page.keyboard.press("Escape");

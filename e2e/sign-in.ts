@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { ConnectionSchema } from "@mivo/shared/bridge/contract";
 import type { FirstRun } from "@mivo/shared/records/first-run";
 import type { StoredRecord } from "@mivo/shared/runtime/protocol/tools/records";
 import type { Browser, Page } from "playwright-core";
-import { connectClient } from "../platform/runtime/src/daemon/testing";
 import { personalNewHash } from "../src/web/router/hashes";
+import { connectRuntime } from "./connect-runtime";
+import { goTo } from "./go-to";
 import type { RunningMivo } from "./mivo";
 
 /** Signs a new person in, through the browser as they would, up to the choice of their AI apps. */
@@ -35,18 +35,14 @@ export async function signInWithCoworker(
 
 /** In place of the first chat, which would stand among those of a test. */
 export async function endFirstRun(page: Page, name: string): Promise<void> {
-  const runtime = await connectClient(
-    ConnectionSchema.parse(await page.evaluate(() => window.mivo?.connection())),
-  );
+  const runtime = await connectRuntime(page);
   const { records } = await runtime.call("records_list", { collection: "first_run" });
   const [{ id, value }] = records as [StoredRecord & { readonly value: FirstRun }];
   const { version, organization_id, user_id } = value as StoredRecord["value"] & Record<string, unknown>;
   const coworkerId = randomUUID();
   const coworker = { version, organization_id, user_id, name, engine: null, model: null };
   await runtime.call("records_put", { collection: "coworkers", id: coworkerId, value: coworker });
-  await page.evaluate((hash) => {
-    location.hash = hash;
-  }, personalNewHash(coworkerId));
+  await goTo(page, personalNewHash(coworkerId));
   const done = { ...value, first_coworker_id: coworkerId, step: "done" };
   await runtime.call("records_put", { collection: "first_run", id, value: done });
   await runtime.client.close();

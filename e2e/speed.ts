@@ -1,16 +1,15 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { ConnectionSchema } from "@mivo/shared/bridge/contract";
 import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
 import { type CDPSession, chromium, type Page } from "playwright-core";
 import { openBrowser } from "../platform/desktop-host/src/browser/browser";
 import { findChromium } from "../platform/desktop-host/src/chromium";
-import { connectClient, type TestClient } from "../platform/runtime/src/daemon/testing";
 import { installScriptedApps } from "../platform/runtime/src/harness/testing";
 import { startServices } from "../platform/services/src/server";
 import { READY_MARK } from "../src/web/telemetry/traces";
 import { measureCalls } from "./call-speed";
+import { connectRuntime } from "./connect-runtime";
 import { addLongChat, addLongTurn, addTurns, lastWords } from "./long-chats";
 import { addManyChats } from "./many-chats";
 import { type RunningMivo, startMivo } from "./mivo";
@@ -272,10 +271,6 @@ async function measureSidebar(mivo: RunningMivo, like: Chat) {
   ]);
 }
 
-async function connectRuntime({ page }: RunningMivo): Promise<TestClient> {
-  return connectClient(ConnectionSchema.parse(await page.evaluate(() => window.mivo?.connection())));
-}
-
 /** What can be measured by itself, in the order in which it is. */
 const PARTS = ["first-message", "chats", "memory", "working", "writing", "start", "call", "sidebar"] as const;
 
@@ -296,7 +291,7 @@ export async function measureSpeed(named: readonly string[]): Promise<void> {
     // The other parts need the chat that this one begins.
     await measureFirstMessage(mivo.page);
 
-    const runtime = await connectRuntime(mivo);
+    const runtime = await connectRuntime(mivo.page);
     const runtimeFolder = await mivo.runtimeFolder();
     const { records } = await runtime.call("records_list", { collection: "chats" });
     const like = ChatSchema.parse((records as { value: unknown }[])[0]?.value);

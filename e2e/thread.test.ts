@@ -1,11 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { ConnectionSchema } from "@mivo/shared/bridge/contract";
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { StoredRecord } from "@mivo/shared/runtime/protocol/tools/records";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { connectClient } from "../platform/runtime/src/daemon/testing";
+import { connectRuntime } from "./connect-runtime";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
 let mivo: SignedInMivo;
@@ -16,9 +15,7 @@ const TEAMMATES = { Basil: "codex", Cyd: "copilot", Dina: "vibe", Eli: "cursor" 
 beforeAll(async () => {
   mivo = await startSignedInMivo(["Claude", "ChatGPT", "GitHub Copilot", "Mistral Vibe", "Cursor"]);
   const { page, desktop, folder } = mivo;
-  const runtime = await connectClient(
-    ConnectionSchema.parse(await page.evaluate(() => window.mivo?.connection())),
-  );
+  const runtime = await connectRuntime(page);
   const { records } = await runtime.call("records_list", { collection: "coworkers" });
   const [ana] = records as readonly (StoredRecord & { readonly value: Coworker })[];
   for (const [name, engine] of Object.entries(TEAMMATES))

@@ -1,6 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import type { Page, Request } from "playwright-core";
 import type { TestClient } from "../platform/runtime/src/daemon/testing";
+import { goTo } from "./go-to";
 import { addLongChat, lastWords } from "./long-chats";
 
 /** The tool that a request to the Runtime calls. */
@@ -79,9 +80,7 @@ export async function measureMemory(
   const rows = [];
   for (let round = 1; round <= ROUNDS; round += 1) {
     for (const { id, words } of chats) {
-      await page.evaluate((hash) => {
-        location.hash = hash;
-      }, `#/chat/${id}`);
+      await goTo(page, `#/chat/${id}`);
       await Promise.all([
         page.locator("[data-virtual-turns]").getByText(words).waitFor(),
         page.waitForTimeout(SHORTEST_STAY_MS),
