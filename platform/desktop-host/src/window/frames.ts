@@ -57,7 +57,7 @@ export function createFrames(addresses: Addresses, onChange: () => void): Frames
         frames.set(frameId, { parentId: parentFrameId, name: "", url: "about:blank", embedder: session });
       });
       session.on("Page.frameNavigated", ({ frame }) => {
-        if (!frame.parentId && isFirstPage(frame.url)) return;
+        if (!frame.parentId && !frames.has(frame.id) && isFirstPage(frame.url)) return;
         for (const [id, child] of frames) if (child.parentId === frame.id) remove(id);
         frames.set(frame.id, {
           parentId: frame.parentId ?? null,
