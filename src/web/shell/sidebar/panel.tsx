@@ -78,7 +78,7 @@ function Lists({ route }: Pick<SidebarLookProps, "route">) {
     <div
       ref={scroller}
       data-sidebar-scroller
-      className="mivo-sidebar-lists min-h-0 flex-1 overflow-y-auto px-space-10 pt-space-4 pb-space-16"
+      className="mivo-sidebar-lists mivo-scroll-edge min-h-0 flex-1 overflow-y-auto px-space-10 pt-space-4 pb-space-16"
     >
       <SidebarLists model={model} route={route} />
     </div>
