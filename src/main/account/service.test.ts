@@ -269,6 +269,12 @@ describe("a stored account", () => {
     expect(await ask("read")).toEqual(signedIn(true));
     await expect(service.platformToken()).rejects.toThrow("Platform unavailable");
 
+    services.fail({ path: "/me", status: 503, times: 2 });
+    const late = start();
+    expect(await late.ask("read")).toEqual(signedIn(true));
+    await expect(late.service.platformToken()).rejects.toThrow("Platform unavailable");
+    expect(await late.service.platformToken()).toBeTruthy();
+
     services.fail({ path: "/me", delay_ms: 60_000 });
     expect(await start().ask("read")).toEqual(signedIn(true));
   });

@@ -49,7 +49,7 @@ interface AccountServiceOptions
 export interface AccountService {
   /** Never fails. */
   request(request: AccountRequest): Promise<AccountReply>;
-  /** A token for the account API and the Runtime; null while no account is confirmed. */
+  /** A token for the account API and the Runtime; null while nobody is signed in. Fails without the service. */
   platformToken(): Promise<string | null>;
 }
 
@@ -252,8 +252,11 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
     }
   };
 
+  /** Somebody who started without the service is signed in, too. */
+  const isSignedIn = () => session.isConfirmed() || session.isOffline();
+
   const readPlatformToken = async () => {
-    if (!session.isConfirmed()) return null;
+    if (!isSignedIn()) return null;
     await read();
     if (session.isOffline()) throw new Error("Platform unavailable", { cause: lastApiError });
     return session.isConfirmed() ? session.latestAccessToken() : null;
@@ -286,7 +289,7 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
     },
 
     async platformToken() {
-      if (!session.isConfirmed()) return null;
+      if (!isSignedIn()) return null;
       const token = session.accessToken();
       if (token !== null && !session.isOffline()) return token;
       try {
