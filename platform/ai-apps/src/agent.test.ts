@@ -83,10 +83,11 @@ describe("scripted agent", () => {
   it("stops at once, and answers a message that arrives meanwhile instead", async () => {
     const app = await start();
     const stopped = app.say("wait");
-    setTimeout(() => app.agent.notify("session/cancel", { sessionId: app.sessionId }), 50);
+    await vi.waitFor(() => expect(app.said()).toBe("I am working on it. "));
+    await app.agent.notify("session/cancel", { sessionId: app.sessionId });
     expect(await stopped).toEqual({ stopReason: "cancelled" });
     const steered = app.say("wait");
-    await new Promise((done) => setTimeout(done, 50));
+    await vi.waitFor(() => expect(app.said()).toBe("I am working on it. ".repeat(2)));
     expect(await app.say("say something else")).toEqual({ stopReason: "end_turn" });
     expect(await steered).toEqual({ stopReason: "end_turn" });
     expect(app.said()).toContain("something else");

@@ -3,10 +3,9 @@ import { mkdtempSync, rmSync, statSync } from "node:fs";
 import { get } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
 import { createRemoteJWKSet, jwtVerify } from "jose";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createUpdater } from "../../desktop-host/src/desktop/updater";
 import { type Services, startServices } from "./server";
 import { formPost, openBrowser } from "./testing";
@@ -128,9 +127,8 @@ describe("sign-in", () => {
     const { port } = new URL(services.origin);
     await services.close();
     await start(Number(port));
-    // Until then the client may still take the connection to the first one for open.
-    await sleep(50);
-    const next = await refresh(tokens.refresh_token);
+    // At first the client may still take the connection to the first one for open.
+    const next = await vi.waitFor(() => refresh(tokens.refresh_token));
     expect(next.status).toBe(200);
     const revocation = { client_id: CLIENT_ID, token: next.body.refresh_token };
     const revoked = await fetch(`${services.origin}/oidc/token/revocation`, formPost(revocation));
