@@ -1,8 +1,9 @@
 import { execFile } from "node:child_process";
-import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { delimiter, join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { promisify } from "node:util";
+import { filesBelow } from "@mivo/node/files-below";
 import { type Browser, chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { changeCondition } from "../platform/ai-apps/src/condition";
@@ -37,11 +38,7 @@ afterAll(async () => {
 });
 
 /** Without those of the AI apps, which keep their own sign-in. */
-const files = async () => {
-  const entries = await readdir(data, { recursive: true, withFileTypes: true });
-  const own = entries.filter((entry) => entry.isFile() && !entry.parentPath.endsWith("ai-apps-state"));
-  return own.map((entry) => join(entry.parentPath, entry.name));
-};
+const files = async () => (await filesBelow(data)).filter((file) => !dirname(file).endsWith("ai-apps-state"));
 const sidebar = () => mivo.page.getByRole("navigation");
 
 /** Presses the button that has focus, and signs in on the page that it opens in the browser. */

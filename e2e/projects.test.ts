@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
-import { appendFile, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { filesBelow } from "@mivo/node/files-below";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { connectRuntime } from "./connect-runtime";
 import { goTo } from "./go-to";
@@ -84,11 +85,9 @@ it("gives the project's commands a secret that nobody sees", async () => {
   const digest = createHash("sha256").update(value).digest("hex");
   const holding = async (text: string) => {
     const found = [];
-    for (const entry of await readdir(mivo.folder, { recursive: true, withFileTypes: true })) {
-      const file = join(entry.parentPath, entry.name);
-      // Chromium removes files of its own while this looks.
-      if (entry.isFile() && (await readFile(file).catch(() => "")).includes(text)) found.push(file);
-    }
+    // Chromium removes files of its own while this looks.
+    for (const file of await filesBelow(mivo.folder))
+      if ((await readFile(file).catch(() => "")).includes(text)) found.push(file);
     return found;
   };
   await expect.poll(() => holding(digest)).not.toEqual([]);

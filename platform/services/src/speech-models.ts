@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
 import { gunzipSync } from "node:zlib";
+import { filesBelow } from "@mivo/node/files-below";
 import { packTar, unpackTar } from "@mivo/shared/values/tar";
 import { Refusal, type Route } from "./http";
 
@@ -36,10 +37,8 @@ async function transcriptionModel(): Promise<Uint8Array> {
 }
 
 async function packFolder(folder: string, isWanted = (_path: string) => true): Promise<Uint8Array> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
-  const paths = entries
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name).slice(folder.length + 1))
+  const paths = (await filesBelow(folder))
+    .map((file) => file.slice(folder.length + 1))
     .filter(isWanted)
     .sort();
   const files = paths.map(async (path) => ({ path, content: await readFile(join(folder, path)) }));

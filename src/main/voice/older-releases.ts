@@ -1,5 +1,6 @@
 import { lstat, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { filesBelow } from "@mivo/node/files-below";
 import { isMissingFileError, reportMainError } from "../process/errors";
 import type { VoiceInstallLayout } from "./install-layout";
 import type { ReleaseFile } from "./release";
@@ -55,9 +56,7 @@ export async function removeOlderReleases(
 /** What all files below a folder take; null when that cannot be told. */
 export async function folderBytes(root: string): Promise<number | null> {
   try {
-    const entries = await readdir(root, { recursive: true, withFileTypes: true });
-    const files = entries.filter((entry) => entry.isFile());
-    const sizes = files.map(async ({ parentPath, name }) => (await lstat(join(parentPath, name))).size);
+    const sizes = (await filesBelow(root)).map(async (file) => (await lstat(file)).size);
     return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
   } catch (cause) {
     if (isMissingFileError(cause)) return 0;

@@ -1,6 +1,6 @@
-import { readdir } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { pathToFileURL } from "node:url";
+import { filesBelow } from "@mivo/node/files-below";
 import { isAppPageUrl } from "../app/page-url";
 import type { HostNetwork, PrivilegedScheme } from "../host";
 import { isMissingFileError, reportMainError } from "../process/errors";
@@ -86,10 +86,7 @@ function bundle(root: string, fetch: HostNetwork["fetch"]): PageLoader {
 /** Every regular file below the root. A bundle that cannot be listed has none. */
 export async function listAppFiles(root: string): Promise<ReadonlySet<string>> {
   try {
-    const entries = await readdir(root, { recursive: true, withFileTypes: true });
-    return new Set(
-      entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name)),
-    );
+    return new Set(await filesBelow(root));
   } catch (error) {
     if (!isMissingFileError(error)) reportMainError(error, { site: "main.scheme.list" });
     return new Set();

@@ -9,6 +9,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { filesBelow } from "@mivo/node/files-below";
 import type {
   ConnectorEntry,
   ConnectorImportResult,
@@ -104,12 +105,6 @@ async function say(
 /** Stands in a definition for a key. */
 const saved = (name: string) => `\${${name}}`;
 
-const filesIn = (folder: string): string[] =>
-  readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
-    const path = join(folder, entry.name);
-    return entry.isDirectory() ? filesIn(path) : [path];
-  });
-
 it("gives connectors to the coworkers they are on for, and shows their keys nowhere", async () => {
   const headers = { Authorization: `Bearer ${saved("CONNECTOR_KEY_1")}` };
   const bySite = await add(
@@ -150,7 +145,9 @@ it("gives connectors to the coworkers they are on for, and shows their keys nowh
   expect(await ask("delivery_status", delivery)).toEqual({ state: "active" });
   expect(await call("status", { session_id })).toMatchObject({ connector_report: { left_out: [] } });
 
-  const readable = filesIn(join(home, "runtime")).filter((file) => readFileSync(file).includes(KEY));
+  const readable = (await filesBelow(join(home, "runtime"))).filter((file) =>
+    readFileSync(file).includes(KEY),
+  );
   expect(readable).toEqual([]);
 });
 

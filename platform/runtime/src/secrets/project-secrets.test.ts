@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { filesBelow } from "@mivo/node/files-below";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { runCommandLine } from "../command-line/command-line";
@@ -37,12 +38,6 @@ async function mivo(input: string, ...args: string[]) {
   return { code, out };
 }
 
-const filesIn = (folder: string): string[] =>
-  readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
-    const path = join(folder, entry.name);
-    return entry.isDirectory() ? filesIn(path) : [path];
-  });
-
 it("gives a value to the coworkers of its project, and shows it nowhere", async () => {
   const add = { action: "prepare", operation: "add", name: "API_KEY" };
   const { intake } = await configure(add);
@@ -71,9 +66,9 @@ it("gives a value to the coworkers of its project, and shows it nowhere", async 
   const digest = createHash("sha256").update(VALUE).digest("hex");
   expect(JSON.stringify(await find("tool_result"))).toContain(digest);
 
-  const readable = filesIn(directory).filter((file) => readFileSync(file).includes(VALUE));
+  const readable = (await filesBelow(directory)).filter((file) => readFileSync(file).includes(VALUE));
   expect(readable).toEqual([]);
-  const modes = filesIn(join(directory, "secrets")).map((file) => statSync(file).mode & 0o777);
+  const modes = (await filesBelow(join(directory, "secrets"))).map((file) => statSync(file).mode & 0o777);
   expect(modes).toEqual([0o600, 0o600]);
 });
 
