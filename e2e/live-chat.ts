@@ -1,8 +1,10 @@
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { expect, vi } from "vitest";
 import { createPersonalChatStarter } from "../src/web/chat/delivery/start/personal";
 import type { Row } from "../src/web/chat/delivery/start/planner";
 import { currentRuntime } from "../src/web/stores/current-runtime";
 import { findChat, getChats, getCoworkers } from "../src/web/stores/records";
+import { getSessionEvents } from "../src/web/stores/session-events";
 import { focusChat } from "../src/web/sync/session-follower";
 
 /** Starts a chat with the first coworker of the live stores, and opens it as its screen would. */
@@ -17,3 +19,11 @@ export async function startLiveChat(prompt = "say hello"): Promise<string> {
   focusChat(started.sessionId);
   return started.sessionId;
 }
+
+/** The newest event of a kind in a chat, once there is one. */
+export const eventOf = <Type extends SessionEvent["type"]>(chatId: string, type: Type) =>
+  vi.waitFor(() => {
+    const event = getSessionEvents(chatId).findLast((each) => each.type === type);
+    if (!event) throw new Error(`No ${type} yet`);
+    return event as EventOf<Type>;
+  });

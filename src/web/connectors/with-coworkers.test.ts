@@ -9,9 +9,8 @@ import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { splitCommandLine } from "@mivo/shared/connectors/command-line";
 import type { ConnectorEntry } from "@mivo/shared/connectors/store";
-import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { startLiveChat } from "../../../e2e/live-chat";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { eventOf, startLiveChat } from "../../../e2e/live-chat";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
 import { startSignInSite } from "../../../platform/runtime/src/connectors/testing-sign-in";
 import { openBrowser } from "../../../platform/services/src/testing";
@@ -39,13 +38,6 @@ beforeAll(async () => {
   await runtime.connection.callTool({ name: "local_account", arguments: { action } });
 });
 afterAll(() => stores.stop());
-
-const eventOf = <Type extends SessionEvent["type"]>(chatId: string, type: Type) =>
-  vi.waitFor(() => {
-    const event = getSessionEvents(chatId).findLast((each) => each.type === type);
-    if (!event) throw new Error(`No ${type} yet`);
-    return event as EventOf<Type>;
-  });
 
 async function turn(connector: ConnectorEntry, enabled: boolean): Promise<void> {
   const place = { kind: "coworker" as const, id: getCoworkers()[0]?.id ?? "" };

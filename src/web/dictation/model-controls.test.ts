@@ -1,6 +1,7 @@
 import type { DictationStatus } from "@mivo/shared/dictation/contract";
 import { beforeEach, expect, it } from "vitest";
-import { clearToasts, toastStore } from "../ui/toasts";
+import { toastTitles } from "../ui/testing";
+import { clearToasts } from "../ui/toasts";
 import { createDictationModelControls } from "./model-controls";
 
 beforeEach(clearToasts);
@@ -10,7 +11,6 @@ const at = (phase: DictationStatus["phase"], downloaded = 0): DictationStatus =>
   size: 10,
   downloaded,
 });
-const toasts = () => toastStore.getSnapshot().map(({ title }) => title.key);
 
 function setUp(request: () => Promise<DictationStatus> = async () => at("none")) {
   let push = (_status: DictationStatus) => {};
@@ -37,7 +37,7 @@ it.each([
   controls.push(at("downloading", 5));
   controls.push(at("verifying", 10));
   controls.push(at("ready", 10));
-  expect(toasts()).toEqual(told);
+  expect(toastTitles()).toEqual(told);
   expect(controls.getSnapshot().dialog).toBeNull();
 });
 
@@ -62,5 +62,5 @@ it("offers to try again what failed", async () => {
   controls.open("remove");
   await controls.execute("remove");
   expect(controls.getSnapshot().dialog).toBeNull();
-  expect(toasts()).toEqual(["dictation.download.failed.title", "dictation.settings.remove.error.title"]);
+  expect(toastTitles()).toEqual(["dictation.download.failed.title", "dictation.settings.remove.error.title"]);
 });

@@ -3,7 +3,7 @@ import { TrainedTaskSchema } from "@mivo/shared/records/trained-task";
 import { expect, it } from "vitest";
 import { setBridgeSource } from "../device/bridge";
 import { testPage } from "../device/testing";
-import { toastStore } from "../ui/toasts";
+import { toastTitles } from "../ui/testing";
 import { activeSchedules, applyLoginItem } from "./start-at-login";
 
 const daily = { cron: "0 9 * * *", label: "Daily", paused: false, project_id: null, last_run_at: null };
@@ -35,11 +35,10 @@ it("says so when the computer could not be told, until it was", async () => {
     if (isFull) throw new Error("ENOSPC");
   };
   setBridgeSource({ features: {}, setLoginItem } as unknown as MivoBridge);
-  const titles = () => toastStore.getSnapshot().map(({ title }) => title.key);
   await applyLoginItem(true);
-  expect(titles()).toEqual(["skills.login.notOn"]);
+  expect(toastTitles()).toEqual(["skills.login.notOn"]);
   isFull = false;
   await applyLoginItem(true);
-  expect(titles()).toEqual([]);
+  expect(toastTitles()).toEqual([]);
   setBridgeSource(null);
 });

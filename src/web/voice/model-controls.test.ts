@@ -7,7 +7,8 @@ import {
   type VoiceStatus,
 } from "@mivo/shared/voice/contract";
 import { beforeEach, expect, it, vi } from "vitest";
-import { clearToasts, toastStore } from "../ui/toasts";
+import { toastTitles } from "../ui/testing";
+import { clearToasts } from "../ui/toasts";
 import { createVoiceModelControls } from "./model-controls";
 import { DEFAULT_VOICE_PREFERENCES, readVoicePreferences, VOICE_PREFERENCES_KEY } from "./preferences";
 
@@ -85,7 +86,7 @@ it.each([
   await started;
   main.push(arrived("Heart"));
   expect(dialog()).toBeNull();
-  expect(toastStore.getSnapshot().map(({ title }) => title.key)).toEqual(toasts);
+  expect(toastTitles()).toEqual(toasts);
 });
 
 it("offers to download a chosen voice as soon as there are others", async () => {

@@ -1,9 +1,7 @@
-import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { startLiveChat } from "../../../../e2e/live-chat";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { eventOf, startLiveChat } from "../../../../e2e/live-chat";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
 import { deliveryDetail } from "../../stores/send-queue";
-import { getSessionEvents } from "../../stores/session-events";
 import { answerPermission } from "./permission-reply";
 import { sendQuestionReply } from "./question-reply";
 
@@ -12,13 +10,6 @@ beforeAll(async () => {
   stores = await startLiveStores({ coworker: "Ada" });
 });
 afterAll(() => stores.stop());
-
-const eventOf = <Type extends SessionEvent["type"]>(chatId: string, type: Type) =>
-  vi.waitFor(() => {
-    const event = getSessionEvents(chatId).findLast((each) => each.type === type);
-    if (!event) throw new Error(`No ${type} yet`);
-    return event as EventOf<Type>;
-  });
 
 it("says no to a coworker, and what to do instead", async () => {
   const chatId = await startLiveChat("ask permission rm -r old");

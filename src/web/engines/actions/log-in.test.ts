@@ -13,7 +13,8 @@ import { accountStore } from "../../stores/account";
 import { setAppApi } from "../../stores/connection";
 import { setCurrentRuntime } from "../../stores/current-runtime";
 import { resetAppData } from "../../stores/lifecycle";
-import { clearToasts, toastStore } from "../../ui/toasts";
+import { toastTitles } from "../../ui/testing";
+import { clearToasts } from "../../ui/toasts";
 import { signInToEngine } from "./log-in";
 import { cancelWorkWait } from "./login-follow";
 import { engineAction } from "./operations";
@@ -88,7 +89,7 @@ async function signIn({ engine = "copilot", answers, login = { ok: true, code: 0
   await vi.runAllTimersAsync();
   await done;
   expect(engineAction(engine)).toBeUndefined();
-  return { asked, toasts: toastStore.getSnapshot().map(({ title }) => title.key) };
+  return { asked, toasts: toastTitles() };
 }
 
 const ready = { ready: true };

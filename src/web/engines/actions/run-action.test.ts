@@ -5,7 +5,8 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { setBridgeSource } from "../../device/bridge";
 import { testPage } from "../../device/testing";
 import { resetAppData } from "../../stores/lifecycle";
-import { dismissToast, toastStore } from "../../ui/toasts";
+import { toastTitles } from "../../ui/testing";
+import { clearToasts } from "../../ui/toasts";
 import { cancelFollowedLogin, cancelFollowedLoginForRestart } from "./login-follow";
 import { engineAction, engineNotice, installProgressOf } from "./operations";
 import { runEngineAction } from "./run-action";
@@ -52,7 +53,6 @@ function createMainProcess() {
 
 let main: ReturnType<typeof createMainProcess>;
 const refresh = vi.fn(async () => {});
-const titles = () => toastStore.getSnapshot().map(({ title }) => title.key);
 
 beforeEach(() => {
   testPage();
@@ -61,7 +61,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   resetAppData();
-  for (const { id } of toastStore.getSnapshot()) dismissToast(id);
+  clearToasts();
   setBridgeSource(null);
   vi.unstubAllGlobals();
   vi.clearAllMocks();
@@ -93,7 +93,7 @@ it.each<[string, EngineResult, state: string | undefined, notice: unknown, toast
   await done;
   expect(engineAction("codex")?.state).toBe(state);
   expect(engineNotice("codex")).toEqual(notice);
-  expect(titles()).toEqual(toasts);
+  expect(toastTitles()).toEqual(toasts);
 });
 
 it.each<[string, EngineId, output: string, EngineResult, toast: readonly string[]]>([
@@ -115,7 +115,7 @@ it.each<[string, EngineId, output: string, EngineResult, toast: readonly string[
   main.answer(result);
   await done;
   expect(engineAction(engine)).toBeUndefined();
-  expect(titles()).toEqual(toasts);
+  expect(toastTitles()).toEqual(toasts);
   expect(refresh).toHaveBeenCalledWith(true, false, engine);
 });
 
@@ -125,7 +125,7 @@ it("ends a cancelled sign-in without a word, and begins anew where the person wa
   expect(main.asked.at(-1)?.payload).toMatchObject({ action: "cancel" });
   main.answer({ ok: false, error: "failed" });
   await cancelled;
-  expect(titles()).toEqual([]);
+  expect(toastTitles()).toEqual([]);
 
   const restarted = runEngineAction("antigravity", "logIn", { refresh });
   cancelFollowedLoginForRestart("antigravity");

@@ -5,7 +5,8 @@ import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { testPage } from "../../device/testing";
 import { getHarnesses, resetHarnesses, setHarnesses } from "../../stores/harnesses";
-import { clearToasts, toastStore } from "../../ui/toasts";
+import { toastTitles } from "../../ui/testing";
+import { clearToasts } from "../../ui/toasts";
 import { endEngineRemoval, engineRemoval } from "../apps/removals";
 import { removeEngineApp } from "./remove-app";
 
@@ -43,7 +44,6 @@ async function remove(engine: EngineId, ...answers: readonly HarnessMembershipRe
   await vi.runAllTimersAsync();
   return { isShared: await done, ids };
 }
-const titles = () => toastStore.getSnapshot().map(({ title }) => title.key);
 const stateOf = (engine: EngineId) => getHarnesses().find(({ id }) => id === engine);
 
 const removing = { status: "removing" } as const;
@@ -82,7 +82,7 @@ it.each<[string, EngineId, readonly HarnessMembershipResult[], object, readonly 
 ])("removes an app %s", async (_, engine, answers, state, toasts) => {
   expect(await remove(engine, ...answers)).toMatchObject({ isShared: false });
   expect(stateOf(engine)).toMatchObject(state);
-  expect(titles()).toEqual(toasts);
+  expect(toastTitles()).toEqual(toasts);
   expect(window.location.hash).toBe("#/settings");
   expect(engineRemoval(SCOPE, engine)).toBeUndefined();
 });
@@ -90,14 +90,14 @@ it.each<[string, EngineId, readonly HarnessMembershipResult[], object, readonly 
 it("leaves an app that another account uses", async () => {
   expect(await remove("claude", { status: "shared" })).toMatchObject({ isShared: true });
   expect(stateOf("claude")).toMatchObject({ added: true });
-  expect(titles()).toEqual([]);
+  expect(toastTitles()).toEqual([]);
 });
 
 it("takes up a removal that failed, except Cursor's, which has nothing to take up", async () => {
   const first = await remove("claude");
-  expect(titles()).toEqual(["engines.action.failedTitle"]);
+  expect(toastTitles()).toEqual(["engines.action.failedTitle"]);
   const second = await remove("claude", { status: "removed" });
   expect([first.ids.length, second.ids]).toEqual([1, first.ids]);
   expect((await remove("cursor", removing)).ids).toEqual([undefined]);
-  expect(titles()).toEqual(["engines.action.failedTitle", "engines.action.failedTitle"]);
+  expect(toastTitles()).toEqual(["engines.action.failedTitle", "engines.action.failedTitle"]);
 });

@@ -1,6 +1,7 @@
 import type { PhoneCallMode } from "@mivo/shared/phone/protocol";
 import { beforeEach, expect, it, vi } from "vitest";
-import { clearToasts, toastStore } from "../../../ui/toasts";
+import { toastTitles } from "../../../ui/testing";
+import { clearToasts } from "../../../ui/toasts";
 import type { PhoneCallHandlers, PhoneCallOutcome, PhoneReadiness } from "../../../voice/phone-call/host";
 import { createPhoneCallControls, type PhoneField } from "./controls";
 
@@ -42,7 +43,6 @@ function phone(readiness: PhoneReadiness = READY) {
 }
 
 beforeEach(clearToasts);
-const toasts = () => toastStore.getSnapshot().map(({ title }) => title.key);
 
 it("calls once more where the connection broke, and says so the second time", async () => {
   const { controls, calls, end, view } = phone();
@@ -52,7 +52,7 @@ it("calls once more where the connection broke, and says so the second time", as
   await end("disconnected");
   expect([calls.length, view().session?.state]).toEqual([2, "reconnecting"]);
   await end("disconnected");
-  expect([calls.length, view().session, toasts()]).toEqual([2, null, ["voice.phone.failed.title"]]);
+  expect([calls.length, view().session, toastTitles()]).toEqual([2, null, ["voice.phone.failed.title"]]);
 });
 
 it("writes what is dictated into the draft, and puts that back where dictation fails", async () => {
@@ -63,7 +63,7 @@ it("writes what is dictated into the draft, and puts that back where dictation f
   calls[0]?.app({ type: "transcript", text: "again" });
   expect(draft()).toBe("Hello from my phone again");
   await end("failed");
-  expect([draft(), view().caption, toasts()]).toEqual(["Hello", null, ["dictation.mic.error.title"]]);
+  expect([draft(), view().caption, toastTitles()]).toEqual(["Hello", null, ["dictation.mic.error.title"]]);
 
   controls.start("dictation");
   calls[1]?.app({ type: "state", state: "listening" });
@@ -84,7 +84,7 @@ it.each<[PhoneCallOutcome, string | null, string | null, string[]]>([
   controls.start("brainstorm");
   calls[0]?.app({ type: "state", state: "listening" });
   await end(outcome);
-  expect([controls.reason("brainstorm"), controls.reason("dictation"), toasts()]).toEqual([
+  expect([controls.reason("brainstorm"), controls.reason("dictation"), toastTitles()]).toEqual([
     brainstorm,
     dictation,
     told,
@@ -101,7 +101,7 @@ it.each([
   const track = Object.assign(new EventTarget(), { enabled: true });
   calls[0]?.microphone({ getAudioTracks: () => [track] } as unknown as MediaStream);
   track.dispatchEvent(new Event("ended"));
-  expect([view().session?.state, toasts()]).toEqual([state, told]);
+  expect([view().session?.state, toastTitles()]).toEqual([state, told]);
 });
 
 it("does not call a computer that does not answer", () => {
