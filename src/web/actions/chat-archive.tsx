@@ -9,7 +9,7 @@ import { chatHash } from "../router/hashes";
 import { navigate } from "../router/router";
 import { appLifecycle } from "../runtime/lifecycle";
 import { onAppDataReset } from "../stores/lifecycle";
-import { findChat, getCoworkers, subscribeChats } from "../stores/records";
+import { findChat, findCoworker, subscribeChats } from "../stores/records";
 import { ConfirmDialog } from "../ui/dialog";
 import { pushToast } from "../ui/toasts";
 
@@ -186,7 +186,7 @@ function ArchiveDialog({ question, onClose, beforeOpen }: ArchiveDialogProps) {
   const { text } = useI18n();
   const { key, confirm } = WORDS[question.about];
   const chat = findChat(question.about === "blocked" ? question.blockedBy : question.chatId)?.value;
-  const agent = getCoworkers().find(({ id }) => id === chat?.coworker_id)?.value.name ?? "";
+  const agent = findCoworker(chat?.coworker_id)?.value.name ?? "";
   return (
     <ConfirmDialog
       open

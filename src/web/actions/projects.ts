@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { navigate } from "../router/router";
 import { appLifecycle, confirmLifecycle } from "../runtime/lifecycle";
-import { getChats, getProjects } from "../stores/records";
+import { findProject, getChats } from "../stores/records";
 import { useManageFailedDialog } from "../ui/manage-failed";
 import type { MenuEntry } from "../ui/menu-items";
 import { showErrorToast } from "../ui/toasts";
@@ -21,7 +21,7 @@ const showFailure = (retry: () => void) =>
 export function useProjectActions(): ProjectActions {
   const { text } = useI18n();
   const { ask, dialog } = useManageFailedDialog();
-  const projectOf = (projectId: string) => getProjects().find(({ id }) => id === projectId)?.value;
+  const projectOf = (projectId: string) => findProject(projectId)?.value;
 
   async function archive(projectId: string): Promise<void> {
     const { state } = await appLifecycle("project", "archive", projectId);

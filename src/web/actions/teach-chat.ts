@@ -22,7 +22,7 @@ import { getHarnesses } from "../stores/harnesses";
 import { onAppDataReset } from "../stores/lifecycle";
 import { currentOwner } from "../stores/owner-key";
 import { rereadRecord } from "../stores/record-tables";
-import { findChat, getChats, getCoworkers, getHardLimits, getProjects } from "../stores/records";
+import { findChat, findCoworker, getChats, getHardLimits, getProjects } from "../stores/records";
 import { toggleErrorToast } from "../ui/toasts";
 
 // A chat in which the coworker speaks first: it gets to know the person's work, or learns a task.
@@ -41,8 +41,6 @@ interface TeachStart {
 /** What a start that failed has prepared is used by the next try. */
 const starts = new Map<string, TeachStart>();
 onAppDataReset(() => starts.clear());
-
-const findCoworker = (id: string) => getCoworkers().find((coworker) => coworker.id === id);
 
 /** Starts the chat and opens it, unless the person has gone elsewhere meanwhile or `mayOpen` says no. Says whether it has started. */
 export async function startTeachChat(

@@ -5,7 +5,7 @@ import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useStore } from "../hooks/use-store";
 import { currentRuntime } from "../stores/current-runtime";
 import { onAppDataReset } from "../stores/lifecycle";
-import { getCoworkers } from "../stores/records";
+import { findCoworker } from "../stores/records";
 
 // Where coworkers keep what is theirs.
 
@@ -31,7 +31,7 @@ const folders = new Map<string, KnownFolder>();
 onAppDataReset(() => folders.clear());
 
 function knownFolder(coworkerId: string, client: RuntimeCaller): KnownFolder {
-  const record = getCoworkers().find(({ id }) => id === coworkerId)?.value;
+  const record = findCoworker(coworkerId)?.value;
   const known = folders.get(coworkerId);
   if (known?.client === client && (known.folder !== null || known.record === record)) return known;
   const next = { client, record, folder: null, isAsked: false, prepared: null };

@@ -15,7 +15,7 @@ import { getHarnesses } from "../stores/harnesses";
 import { currentOwner } from "../stores/owner-key";
 import { rereadRecord } from "../stores/record-tables";
 import { saveRecord } from "../stores/record-write";
-import { findChat, getCoworkers, getSettings } from "../stores/records";
+import { findChat, findCoworker, getSettings } from "../stores/records";
 
 // The first steps end in a chat with a coworker who is there from the start.
 
@@ -65,15 +65,17 @@ export function startFirstChat(
   readFirstRun: () => FirstRun,
   starters: Pick<typeof STARTERS, "create" | "start"> = STARTERS,
 ): FinishFirstRun {
-  const findCoworker = () => getCoworkers().find(({ id }) => id === coworkerId);
   const starter = starters.start(() => {
-    const coworker = findCoworker();
+    const coworker = findCoworker(coworkerId);
     if (!coworker) throw new Error("Mivo is missing after setup");
     return coworker;
   });
   return async (client, text) => {
     const isSamePerson = currentOwner("account");
-    if (!findCoworker() && !(await starters.create(readFirstRun(), getSettings(), coworkerId, text)))
+    if (
+      !findCoworker(coworkerId) &&
+      !(await starters.create(readFirstRun(), getSettings(), coworkerId, text))
+    )
       return false;
     const result = await starter.run(client, {
       key: coworkerId,

@@ -1,6 +1,6 @@
 import type { HardLimit, LimitMode } from "@mivo/shared/records/hard-limit";
 import { removeRecord, saveRecord } from "../stores/record-write";
-import { getHardLimits } from "../stores/records";
+import { findHardLimit } from "../stores/records";
 import type { LimitRecord } from "./compile";
 import { type LimitPolicyWait, openLimitPolicyWait } from "./policy-wait";
 import { limitAppliesTo } from "./records";
@@ -17,8 +17,6 @@ export interface LimitChangeFailure {
 
 /** What the Runtime has made of the text. */
 const UNCOMPILED = { policy: null, compile: null, compile_rebuild_owner: null, adr_path: null } as const;
-
-const findLimit = (id: string) => getHardLimits().find((limit) => limit.id === id)?.value;
 
 /** The running chats that a limit binds, now and whenever it is asked. */
 const chatsOf = (limit: Pick<HardLimit, "coworker_id" | "project_id">) => () =>
@@ -53,7 +51,7 @@ export async function changeHardLimit(
     const failure = await verifyLimitPolicies(running, wait);
     if (!failure && (await confirm())) return null;
     const restored = await takeBack(wait, async (undo) => {
-      const now = findLimit(id);
+      const now = findHardLimit(id)?.value;
       // Somebody else has changed it since: theirs holds.
       if (now?.text !== after.text || now.mode !== after.mode) return false;
       return (await saveLimit(id, before, now)) && (await verifyLimitPolicies(running, undo)) === null;

@@ -7,7 +7,13 @@ import { waitUntil } from "@mivo/shared/values/wait-until";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { onAppDataReset } from "../stores/lifecycle";
 import { subscribeLoadedTables, tablesLoaded } from "../stores/loaded";
-import { getHardLimits, type RecordRow, recordsErrorStore, subscribeHardLimits } from "../stores/records";
+import {
+  findHardLimit,
+  getHardLimits,
+  type RecordRow,
+  recordsErrorStore,
+  subscribeHardLimits,
+} from "../stores/records";
 import { findSession } from "../stores/sessions";
 import { sendTelemetry } from "../telemetry/send";
 import type { LimitScope } from "./links";
@@ -106,7 +112,7 @@ export function waitForLimitPolicy(
   return waitUntil<CompiledLimit>({
     decide() {
       if (isReset) return null;
-      const limit = getHardLimits().find((row) => row.id === id);
+      const limit = findHardLimit(id);
       // An empty cache says nothing before the limits were read.
       if (!limit) return tablesLoaded(["hard_limits"]) ? "removed" : undefined;
       const { policy, compile } = limit.value;
@@ -154,7 +160,7 @@ async function rebuildLimitPolicy(limit: LimitRecord, owner: string): Promise<Co
     if (compiled !== "removed") recordLimitFileRebuilt();
     return compiled;
   }
-  const now = getHardLimits().find(({ id }) => id === limit.id);
+  const now = findHardLimit(limit.id);
   // The Runtime has told of its own failures.
   if (now?.value.compile?.state !== "failed")
     void sendTelemetry({ type: "limits_compile_failed", code: "timeout" });

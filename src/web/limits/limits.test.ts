@@ -4,7 +4,7 @@ import { connectClient } from "../../../platform/runtime/src/daemon/testing";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import { currentRuntime } from "../stores/current-runtime";
 import { saveRecord } from "../stores/record-write";
-import { getCoworkers, getHardLimits } from "../stores/records";
+import { findHardLimit, getCoworkers } from "../stores/records";
 import { addHardLimit, changeHardLimit, changeHardLimitMode } from "./change";
 import { removeLimit } from "./removal";
 import { runningLimitChats } from "./verify";
@@ -12,7 +12,7 @@ import { runningLimitChats } from "./verify";
 let stores: LiveStores;
 
 const limit = (id: string) => {
-  const found = getHardLimits().find((row) => row.id === id);
+  const found = findHardLimit(id);
   if (!found) throw new Error("The limit is not there");
   return found;
 };

@@ -1,13 +1,11 @@
 import { limitTools } from "@mivo/shared/runtime/protocol/tools/limits";
 import { currentRuntime } from "../stores/current-runtime";
 import { rereadRecord } from "../stores/record-tables";
-import { getHardLimits } from "../stores/records";
+import { findHardLimit } from "../stores/records";
 import { limitIdentityKey } from "./records";
 
 const LIMIT_REMOVAL_TIMEOUT = 125_000;
 const MAX_TRIES = 4;
-
-const findLimit = (id: string) => getHardLimits().find((limit) => limit.id === id);
 
 /**
  * Asks about a limit as the person has seen it. The Runtime writes to a limit while it works that out: then this asks again
@@ -19,11 +17,11 @@ async function askAsSeen<Answer>(
   ask: (version: number) => Promise<Answer>,
   isOutdated: (answer: Answer) => boolean,
 ): Promise<Answer> {
-  const seen = findLimit(id);
+  const seen = findHardLimit(id);
   let answer = await ask(if_version);
   for (let tries = 1; tries < MAX_TRIES && isOutdated(answer); tries += 1) {
     await rereadRecord("hard_limits", id);
-    const now = findLimit(id);
+    const now = findHardLimit(id);
     const isSame =
       seen?.record_version === if_version && limitIdentityKey(now?.value) === limitIdentityKey(seen.value);
     if (!isSame || now?.record_version === undefined) break;

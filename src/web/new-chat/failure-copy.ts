@@ -13,7 +13,7 @@ import type { I18n } from "../i18n/use-i18n";
 import { compileLimit } from "../limits/compile";
 import { getHarnesses } from "../stores/harnesses";
 import { saveRecord } from "../stores/record-write";
-import { getHardLimits } from "../stores/records";
+import { findHardLimit } from "../stores/records";
 import type { BannerAction } from "../ui/banner";
 import type { BannerSpec } from "../ui/banner-spec";
 import type { ToastText } from "../ui/toasts";
@@ -107,7 +107,7 @@ export function startFailureBanner(
   if (failure.kind === "files" && failure.missing) {
     const { limit: id, owner } = failure.missing;
     return limitsCompileBanner(text, agent, async () => {
-      const limit = getHardLimits().find((row) => row.id === id);
+      const limit = findHardLimit(id);
       if (limit) await compileLimit(limit, owner);
       onRetry();
     });

@@ -7,7 +7,7 @@ import type {
 } from "../chat/delivery/start/planner";
 import { createThreadStartPlanner } from "../chat/delivery/start/thread";
 import { leadIfNobodyDoes } from "../coworkers/save-records";
-import { getChats, getProjects, subscribeChats } from "../stores/records";
+import { findProject, getChats, subscribeChats } from "../stores/records";
 
 /** How long a message that set out before the page was loaded may take to become a chat. */
 const START_WAIT_MS = 60_000;
@@ -25,18 +25,18 @@ export function createProjectChatStarter(
   projectId: string,
   getCoworker: () => Row<"coworkers">,
 ): PersonalChatStarter {
-  const findProject = () => getProjects().find(({ id }) => id === projectId);
   const planners = new Map<string, ChatStartPlanner>();
 
   return {
     // The project's folder is there.
     prepare() {},
     async run(client, request: StartRequest) {
-      const project = findProject();
+      const project = findProject(projectId);
       if (!project || !(await ensureLead(project, getCoworker().id, request)))
         return { ok: false, kind: "data", beforeStart: true };
       const key = (request.key ?? crypto.randomUUID()).toLowerCase();
-      const planner = planners.get(key) ?? createThreadStartPlanner(findProject, getCoworker);
+      const planner =
+        planners.get(key) ?? createThreadStartPlanner(() => findProject(projectId), getCoworker);
       planners.set(key, planner);
       return planner.run(client, { ...request, key });
     },

@@ -52,6 +52,8 @@ export function setHarnessError(error: RuntimeErrorData | null): void {
 
 export const getHarnessState = harnessStore.getSnapshot;
 export const getHarnesses = (): readonly Harness[] => getHarnessState().harnesses;
+export const findHarness = (id: string | null | undefined) =>
+  getHarnesses().find((harness) => harness.id === id);
 export const subscribeHarnesses = harnessStore.subscribe;
 
 export function useHarnesses(): HarnessState {

@@ -8,7 +8,7 @@ import { resetAppData } from "./lifecycle";
 import { announceRecordChange, setRecordsOwner, setRecordsTools } from "./record-session";
 import { startRecordTables } from "./record-tables";
 import { removeRecord, saveRecord } from "./record-write";
-import { getProjects } from "./records";
+import { findProject, getProjects } from "./records";
 import { seededRandom } from "./sample-random";
 
 const owner: RecordOwner = { user_id: "u1", organization_id: "o1" };
@@ -155,7 +155,7 @@ it.each([
         const since = held.slice(
           held.findIndex((each) => (each as Project | null)?.[field] === value[field]),
         );
-        const shown = getProjects().find((row) => row.id === id)?.value ?? null;
+        const shown = findProject(id)?.value ?? null;
         if (!since.some((each) => structurallyEqual(each, shown))) unseen.push(`${id} ${value[field]}`);
       };
 

@@ -232,6 +232,12 @@ export const getTrainedTasks = trainedTasksStore.getSnapshot;
 export const getHardLimits = hardLimitsStore.getSnapshot;
 export const getDrafts = draftsStore.getSnapshot;
 
+type Id = string | null | undefined;
+export const findProject = (id: Id) => projectsStore.getSnapshot().find((project) => project.id === id);
+export const findCoworker = (id: Id) => coworkersStore.getSnapshot().find((coworker) => coworker.id === id);
+export const findThread = (id: Id) => getThreads().find((thread) => thread.id === id);
+export const findHardLimit = (id: Id) => getHardLimits().find((limit) => limit.id === id);
+
 export const subscribeChats = chatsStore.subscribe;
 export const subscribeHardLimits = hardLimitsStore.subscribe;
 

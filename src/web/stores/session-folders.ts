@@ -1,11 +1,11 @@
-import { getProjects } from "./records";
+import { findProject } from "./records";
 import { chatAround } from "./session-parents";
 import { findSession, getSessionStatus } from "./sessions";
 
 /** The folder in which the chat of a session works by now; a helper's is that of the chat it works for. */
 function presentFolder(sessionId: string): string | undefined {
   const chat = chatAround(sessionId);
-  const project = getProjects().find(({ id }) => id === chat?.value.project_id);
+  const project = findProject(chat?.value.project_id);
   return project?.value.folder ?? chat?.value.folder;
 }
 

@@ -1,7 +1,7 @@
 import { useStableCallback } from "../../hooks/stable-callback";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
 import { draftAttachmentsFromUploads, joinDrafts } from "../../stores/draft";
-import { getCoworkers } from "../../stores/records";
+import { findCoworker } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import type { OpenChat } from "../open/open-chat";
@@ -42,7 +42,7 @@ export function useQuoteReply({ chatId, activeId, chat, draft, writing }: OpenCh
     const names = { image: text("chat.attachments.image"), document: text("chat.attachments.document") };
     const stopped = draftAttachmentsFromUploads(message.text, attachments, names, source, personText);
     const coworkerId = recipient?.coworkerId ?? (chat?.thread_id ? chat.coworker_id : undefined);
-    const coworker = getCoworkers().find(({ id }) => id === coworkerId);
+    const coworker = findCoworker(coworkerId);
     const mentions = findMention(stopped.text, coworker && { id: coworker.id, name: coworker.value.name });
     const current = draft.read();
     // What the person has written since then stays, behind it.

@@ -2,7 +2,7 @@ import type { OwnPaths } from "@mivo/shared/coworkers/own-files";
 import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { getAppApi } from "../../stores/connection";
-import { getHarnesses } from "../../stores/harnesses";
+import { findHarness, getHarnesses } from "../../stores/harnesses";
 import { findChat, getSettings } from "../../stores/records";
 import { findSession } from "../../stores/sessions";
 import { coworkerSessionPaths, sessionKind } from "./workspace";
@@ -11,8 +11,6 @@ import { coworkerSessionPaths, sessionKind } from "./workspace";
 
 export const chatMode = (chat: Pick<Chat, "mode"> | undefined): SessionMode =>
   chat?.mode ?? getSettings().default_mode;
-
-const findHarness = (harness: string) => getHarnesses().find(({ id }) => id === harness);
 
 /** Those of the AI apps that the person works with. */
 export function enabledApps(candidates: readonly string[]): readonly string[] {

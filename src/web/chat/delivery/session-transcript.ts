@@ -1,6 +1,6 @@
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { projectFolderLabel } from "../../coworkers/folder-label";
-import { getProjects } from "../../stores/records";
+import { findProject } from "../../stores/records";
 import { chatAround } from "../../stores/session-parents";
 import { findSession } from "../../stores/sessions";
 import type { TranscriptInput } from "../transcript/model/model";
@@ -11,7 +11,7 @@ export function placeNameOf(sessionId: string): string {
   const chat = chatAround(sessionId);
   // Coworkers learn from their chats in their own folder.
   const { project_id: projectId, folder = "" } = chat?.value ?? { folder: findSession(sessionId)?.cwd };
-  return getProjects().find(({ id }) => id === projectId)?.value.name ?? projectFolderLabel(folder);
+  return findProject(projectId)?.value.name ?? projectFolderLabel(folder);
 }
 
 interface SessionTold extends Pick<TranscriptInput, "harness" | "events" | "decisions" | "project"> {

@@ -3,7 +3,7 @@ import { featureOff } from "../../device/bridge";
 import type { I18n } from "../../i18n/use-i18n";
 import { pickFolder } from "../../runtime/folders";
 import { saveRecord } from "../../stores/record-write";
-import { findChat, getProjects, type RecordRow } from "../../stores/records";
+import { findChat, findProject, type RecordRow } from "../../stores/records";
 import { setSendFailure } from "../../stores/send-queue";
 import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
@@ -29,10 +29,8 @@ export function chooseFolderAgainAction(
 }
 
 /** The project that a chat belongs to, by the id of the chat or of any of its sessions. */
-export function chatProject(id: string): RecordRow<"projects"> | undefined {
-  const projectId = findChat(id)?.value.project_id;
-  return getProjects().find((project) => project.id === projectId);
-}
+export const chatProject = (id: string): RecordRow<"projects"> | undefined =>
+  findProject(findChat(id)?.value.project_id);
 
 /** Says where the project is now; the chat's next message then goes there. */
 async function replaceProjectFolder(

@@ -11,7 +11,7 @@ import { toastLimitChange } from "../../limits/toast";
 import { changeHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { changeRecord } from "../../stores/record-write";
-import { findChat, getHardLimits, type RecordRow, useChatsView, useHardLimits } from "../../stores/records";
+import { findChat, findHardLimit, type RecordRow, useChatsView, useHardLimits } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { kindTextValues, permissionBlockedKey } from "../wording/step-keys";
 import type { LimitRefusal } from "./model/model";
@@ -133,7 +133,7 @@ function useAskFirst(refusal: LimitRefusal, text: I18n["text"]) {
     );
     setIsSaving(false);
     toastLimitChange(failure, `blocked-limit:${id}:${seq}`, text, () => {
-      const now = getHardLimits().find((row) => row.id === limitId);
+      const now = findHardLimit(limitId);
       if (now?.value.text === words) void change(id, now, mode);
     });
   }

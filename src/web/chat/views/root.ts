@@ -6,7 +6,7 @@ import {
 } from "@mivo/shared/report/breadcrumbs";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { currentRuntime } from "../../stores/current-runtime";
-import { findChat, getProjects } from "../../stores/records";
+import { findChat, findProject } from "../../stores/records";
 import { sessionFolders } from "../../stores/session-folders";
 import type { ViewReference } from "./reference";
 
@@ -35,7 +35,7 @@ function noRoot(obstacle: Obstacle): readonly never[] {
  */
 export async function resolveViewRoots(reference: ViewReference): Promise<readonly ViewRoot[]> {
   const { projectId, personalChatId, sessionId } = reference;
-  const project = getProjects().find(({ id }) => id === projectId);
+  const project = findProject(projectId);
   if (projectId !== undefined && !project) return noRoot("project");
   const chat = findChat(sessionId);
   const isTheirs =

@@ -4,7 +4,7 @@ import { COWORKERS_HASH } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { confirmLifecycle } from "../../runtime/lifecycle";
 import { rereadRecord } from "../../stores/record-tables";
-import { getCoworkers, getTrainedTasks } from "../../stores/records";
+import { findCoworker, getTrainedTasks } from "../../stores/records";
 import { useManageFailedDialog } from "../../ui/manage-failed";
 import type { MenuEntry } from "../../ui/menu-items";
 
@@ -27,7 +27,7 @@ export function useRemoveCoworker(): CoworkerRemoval {
   const { ask, dialog } = useManageFailedDialog();
   const confirm = "coworker.removeMivo.confirm";
   function remove(id: string) {
-    const agent = getCoworkers().find((coworker) => coworker.id === id)?.value.name ?? "";
+    const agent = findCoworker(id)?.value.name ?? "";
     const count = getTrainedTasks().filter(({ value }) => value.coworker_id === id).length;
     ask({
       title: text("coworker.removeMivo.title", { agent }),

@@ -2,7 +2,7 @@ import type { EngineId } from "@mivo/shared/records/product-fields";
 import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
 import { useMemo } from "react";
 import { useStore } from "../../hooks/use-store";
-import { getHarnesses, setHarnesses } from "../../stores/harnesses";
+import { findHarness, getHarnesses, setHarnesses } from "../../stores/harnesses";
 import { answerWhile, currentOwner, useOwnerKey } from "../../stores/owner-key";
 import { toggleErrorToast } from "../../ui/toasts";
 import { type AccountCaller, callHarnessMembership, hasAppAccount, membershipCaller } from "../apps/account";
@@ -99,6 +99,6 @@ function createEngineActionRunner() {
 
 /** Until the Runtime lists it as added. */
 function showAdded(engine: EngineId) {
-  const harness = getHarnesses().find(({ id }) => id === engine);
+  const harness = findHarness(engine);
   if (harness) setHarnesses(withHarness(getHarnesses(), { ...harness, added: true }));
 }

@@ -2,7 +2,6 @@ import { lacksAdapter } from "@mivo/shared/engines/adapter";
 import type { InstallStep } from "@mivo/shared/engines/contract";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { useEffect } from "react";
 import { useStore } from "../../hooks/use-store";
 import {
@@ -10,7 +9,7 @@ import {
   noteProbeTimedOut,
   setInstallDiagnostic,
 } from "../../report/install-diagnostic";
-import { getHarnessState, subscribeHarnesses } from "../../stores/harnesses";
+import { findHarness, getHarnessState, subscribeHarnesses } from "../../stores/harnesses";
 import { createKeyedStore } from "../../stores/keyed-store";
 import { onAppDataReset } from "../../stores/lifecycle";
 import { clearToasts } from "../../ui/toasts";
@@ -98,9 +97,6 @@ export function expireEngineLogin(engine: EngineId, actionId: number): boolean {
   return true;
 }
 
-const harnessOf = (engine: EngineId): Harness | undefined =>
-  getHarnessState().harnesses.find(({ id }) => id === engine);
-
 /** Waits until the Runtime finds the app that was just installed; `poll` has it look again. */
 export function finishEngineInstall(engine: EngineId, actionId: number, poll?: () => void): boolean {
   if (!isCurrentAction(engine, actionId)) return false;
@@ -116,7 +112,7 @@ export function finishEngineInstall(engine: EngineId, actionId: number, poll?: (
 
 function giveUpFinding(engine: EngineId, actionId: number) {
   setTimers(engine, null);
-  if (harnessOf(engine)?.installed) {
+  if (findHarness(engine)?.installed) {
     endFoundInstall(engine, actionId);
     return;
   }
@@ -145,7 +141,7 @@ function endFoundInstalls() {
   for (const [id, action] of engineActionStore.getSnapshot()) {
     const engine = id as EngineId;
     if (action.state !== "finishing" && action.state !== "detectionFailed") continue;
-    const harness = harnessOf(engine);
+    const harness = findHarness(engine);
     if (action.state === "finishing") noteProbeTimedOut(engine, harness?.probe_timed_out);
     if (!error && harness?.installed) endFoundInstall(engine, action.id);
   }
@@ -175,11 +171,11 @@ export async function checkEngineAgain(
   await refresh(true, false, { check: engine, forceCapabilities: true });
   const now = getHarnessState();
   // Whoever signs in outside Mivo is only seen here.
-  if (isCurrent() && signInActionOf({ id: engine }) === "checkAgain" && harnessOf(engine)?.logged_in)
+  if (isCurrent() && signInActionOf({ id: engine }) === "checkAgain" && findHarness(engine)?.logged_in)
     await saveEngineSignInTime(engine);
   if (!isCurrent() || now === before || now.error || engineInstallMethodStore.get(engine) !== "browser")
     return;
-  if (harnessOf(engine)?.installed === false) setEngineNotice(engine, "checkedNotFound");
+  if (findHarness(engine)?.installed === false) setEngineNotice(engine, "checkedNotFound");
 }
 
 /** Has the Runtime look for these apps again and again. The ids are separated by line breaks. */

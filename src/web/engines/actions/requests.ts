@@ -8,7 +8,7 @@ import type {
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { askBridge, bridgeOf, isUnreadable } from "../../device/bridge";
-import { getHarnessState } from "../../stores/harnesses";
+import { findHarness } from "../../stores/harnesses";
 import { replyReportClaim } from "./login-follow";
 
 const REQUESTS = {
@@ -42,8 +42,7 @@ export async function requestEngine(
 
 /** An app that the Runtime found is run by the command it was found under; an install brings its own. */
 function engineRequestTarget(kind: EngineRequestKind, id: EngineId): EngineRequest {
-  const found =
-    kind === "install" ? undefined : getHarnessState().harnesses.find((harness) => harness.id === id);
+  const found = kind === "install" ? undefined : findHarness(id);
   const { command_path, command_args } = found ?? {};
   return {
     id,

@@ -1,6 +1,6 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { getHarnesses } from "../../stores/harnesses";
+import { findHarness } from "../../stores/harnesses";
 import { onNewSessionEvents } from "../../stores/session-events";
 import { findSession } from "../../stores/sessions";
 import { sendTelemetry } from "../../telemetry/send";
@@ -31,7 +31,7 @@ export function watchEngineEvents(): () => void {
     const key = `${sessionId}/${code}`;
     if (!engine.success || reported.has(key)) return;
     reported.add(key);
-    const engine_version = getHarnesses().find(({ id }) => id === engine.data)?.version ?? null;
+    const engine_version = findHarness(engine.data)?.version ?? null;
     void sendTelemetry({ type: "runtime_warning", code, engine: engine.data, engine_version });
   }
 

@@ -2,7 +2,7 @@ import { instructionText } from "@mivo/shared/i18n/messages/instructions";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { getTextLocale } from "../../i18n/store";
-import { getHarnesses } from "../../stores/harnesses";
+import { findHarness } from "../../stores/harnesses";
 import { getModelCatalogues, getSessionModels } from "../../stores/models";
 import { pushToast } from "../../ui/toasts";
 
@@ -38,7 +38,7 @@ export function modelBlockedInMode(
   mode: SessionMode,
 ): boolean {
   if (mode !== "auto" || !model) return false;
-  const adapter = catalogueOf(harness)?.adapter ?? getHarnesses().find(({ id }) => id === harness)?.adapter;
+  const adapter = catalogueOf(harness)?.adapter ?? findHarness(harness)?.adapter;
   return adapter !== undefined && !runsInAutoMode(adapter, findModel(harness, model)?.resolvedModel ?? model);
 }
 

@@ -4,7 +4,7 @@ import { callerOver } from "@mivo/shared/runtime/calling/call";
 import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { testPage } from "../../device/testing";
-import { getHarnesses, resetHarnesses, setHarnesses } from "../../stores/harnesses";
+import { findHarness, resetHarnesses, setHarnesses } from "../../stores/harnesses";
 import { toastTitles } from "../../ui/testing";
 import { clearToasts } from "../../ui/toasts";
 import { endEngineRemoval, engineRemoval } from "../apps/removals";
@@ -44,7 +44,6 @@ async function remove(engine: EngineId, ...answers: readonly HarnessMembershipRe
   await vi.runAllTimersAsync();
   return { isShared: await done, ids };
 }
-const stateOf = (engine: EngineId) => getHarnesses().find(({ id }) => id === engine);
 
 const removing = { status: "removing" } as const;
 const kept = (reason: "unqualified_store" | "mutation_failed") =>
@@ -81,7 +80,7 @@ it.each<[string, EngineId, readonly HarnessMembershipResult[], object, readonly 
   ],
 ])("removes an app %s", async (_, engine, answers, state, toasts) => {
   expect(await remove(engine, ...answers)).toMatchObject({ isShared: false });
-  expect(stateOf(engine)).toMatchObject(state);
+  expect(findHarness(engine)).toMatchObject(state);
   expect(toastTitles()).toEqual(toasts);
   expect(window.location.hash).toBe("#/settings");
   expect(engineRemoval(SCOPE, engine)).toBeUndefined();
@@ -89,7 +88,7 @@ it.each<[string, EngineId, readonly HarnessMembershipResult[], object, readonly 
 
 it("leaves an app that another account uses", async () => {
   expect(await remove("claude", { status: "shared" })).toMatchObject({ isShared: true });
-  expect(stateOf("claude")).toMatchObject({ added: true });
+  expect(findHarness("claude")).toMatchObject({ added: true });
   expect(toastTitles()).toEqual([]);
 });
 

@@ -3,7 +3,7 @@ import type { EngineId } from "@mivo/shared/records/product-fields";
 import { pause } from "@mivo/shared/values/pause";
 import { SETTINGS_HASH } from "../../router/hashes";
 import { navigate } from "../../router/router";
-import { getHarnesses, setHarnesses } from "../../stores/harnesses";
+import { findHarness, getHarnesses, setHarnesses } from "../../stores/harnesses";
 import { pushToast, showErrorToast } from "../../ui/toasts";
 import { callHarnessMembership } from "../apps/account";
 import { refreshHarnesses } from "../apps/harness-refresher";
@@ -68,7 +68,7 @@ const toastUnfinished = (engine: EngineId, again: () => void) =>
 type RemovedLogin = HarnessMembershipResult["login"];
 
 function showRemoved(engine: EngineId, login: RemovedLogin) {
-  const harness = getHarnesses().find(({ id }) => id === engine);
+  const harness = findHarness(engine);
   const isSignedOut = engine !== "cursor" && login !== undefined && login.status !== "login_kept";
   if (harness)
     setHarnesses(

@@ -13,7 +13,7 @@ import { chatHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { useLiveness } from "../../stores/liveness";
 import { saveRecord } from "../../stores/record-write";
-import { findChat, getHardLimits, useChatValue } from "../../stores/records";
+import { findChat, findHardLimit, useChatValue } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { useKeptFocus } from "../../ui/kept-focus";
@@ -138,7 +138,7 @@ export function LimitChangeList({ proposal: { changes }, captured }: LimitChange
 }
 
 function limitNow(change: LimitChange): Before[number] {
-  const limit = change.kind === "add" ? undefined : getHardLimits().find(({ id }) => id === change.id);
+  const limit = change.kind === "add" ? undefined : findHardLimit(change.id);
   return limit?.value ?? null;
 }
 

@@ -9,7 +9,7 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { ownerRecordStore } from "../../stores/record-session";
 import { changeRecord, removeRecord, saveRecord } from "../../stores/record-write";
-import { findChat, getCoworkers, getHardLimits } from "../../stores/records";
+import { findChat, findCoworker, getHardLimits } from "../../stores/records";
 import { type LimitChangeFailure, saveLimit } from "../change";
 import { waitForLimitPolicy } from "../compile";
 import { refreshLimitContext } from "../context";
@@ -162,7 +162,7 @@ const replacesOwnText = (
 
 /** Notes with the coworker that a limit is not what it may have written down. */
 async function supersedeLine(coworkerId: string, line: string, undo: RestoreStep[]): Promise<void> {
-  const coworker = getCoworkers().find(({ id }) => id === coworkerId)?.value;
+  const coworker = findCoworker(coworkerId)?.value;
   if (!coworker) throw new Refused();
   const before = coworker.superseded_limit_lines;
   if (before?.includes(line)) return;

@@ -5,7 +5,7 @@ import { useProjectFolderMenu } from "../../actions/folder-menu";
 import { useChatRenameItems } from "../../actions/pin-rename";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
-import { findChat, getProjects } from "../../stores/records";
+import { findChat, findProject } from "../../stores/records";
 import { type ContextMenuContent, useContextMenu } from "../../ui/context-menu";
 import { useReadOnly } from "../../ui/read-only";
 import { EditedRowContext } from "./row-state";
@@ -35,7 +35,7 @@ export function RowMenus({ children }: { readonly children: ReactNode }) {
     };
   }
   function projectMenu(projectId: string): ContextMenuContent | null {
-    const label = getProjects().find(({ id }) => id === projectId)?.value.name;
+    const label = findProject(projectId)?.value.name;
     if (label === undefined) return null;
     return { track: "project.moreActions", label, items: folders.project(projectId) };
   }

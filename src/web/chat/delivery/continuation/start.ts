@@ -7,7 +7,7 @@ import {
 import { modelBlockedInMode, showModelFallback } from "../../../engines/models/rules";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { refreshChatBinding } from "../../../stores/record-tables";
-import { findChat, getProjects } from "../../../stores/records";
+import { findChat, findProject } from "../../../stores/records";
 import { getSessionStatus } from "../../../stores/sessions";
 import { runWithModeRecovery } from "../recovery";
 import { browserFlag, enabledApps } from "../session-options";
@@ -195,7 +195,7 @@ async function retry(chatId: string, wanted: ContinuationChoice | undefined): Pr
 
 /** The folder that the chat's project has by now, where its session began in another one. */
 export function movedProjectFolder({ project_id, active_session_id }: Chat): string | null {
-  const project = getProjects().find(({ id }) => id === project_id)?.value;
+  const project = findProject(project_id)?.value;
   const cwd = getSessionStatus(active_session_id)?.cwd;
   return project && !project.archived && cwd !== undefined && project.folder !== cwd ? project.folder : null;
 }

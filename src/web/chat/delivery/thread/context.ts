@@ -5,7 +5,7 @@ import {
 } from "@mivo/shared/runtime/protocol/message-markers";
 import { onAppDataReset } from "../../../stores/lifecycle";
 import type { ThreadContext } from "../../../stores/message";
-import { findChat, getThreads } from "../../../stores/records";
+import { findChat, findThread } from "../../../stores/records";
 import { getSessionEvents } from "../../../stores/session-events";
 import { countDones } from "../../../stores/turn-ends";
 
@@ -33,7 +33,7 @@ export function rememberThreadMessage(threadId: string, message: ThreadMessage):
 /** Whether the chat is that of its thread's lead. */
 export function leadsThread(chatId: string): boolean {
   const chat = findChat(chatId)?.value;
-  const thread = getThreads().find(({ id }) => id === chat?.thread_id);
+  const thread = findThread(chat?.thread_id);
   return thread !== undefined && thread.value.lead_coworker_id === chat?.coworker_id;
 }
 

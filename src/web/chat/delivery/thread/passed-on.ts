@@ -1,7 +1,7 @@
 import { createKeyedStore, useKeyedStore } from "../../../stores/keyed-store";
 import { onAppDataReset } from "../../../stores/lifecycle";
 import type { Message } from "../../../stores/message";
-import { findChat, getChats, getCoworkers, getThreads } from "../../../stores/records";
+import { findChat, findThread, getChats, getCoworkers } from "../../../stores/records";
 import type { PassedOnMessage } from "../../transcript/model/timeline";
 
 // A teammate's own chat shows only what they do. What the person writes there for others would vanish from their sight.
@@ -17,7 +17,7 @@ export const usePassedOn = (chatId: string): readonly PassedOnMessage[] =>
 /** Shows it where it was written, unless that is where the thread is read. */
 export function notePassedOn(chatId: string, message: Message, coworkerIds: readonly string[]): void {
   const chat = findChat(chatId)?.value;
-  const leadId = getThreads().find(({ id }) => id === chat?.thread_id)?.value.lead_coworker_id;
+  const leadId = findThread(chat?.thread_id)?.value.lead_coworker_id;
   const leadChat = getChats().find(
     ({ value }) => value.thread_id === chat?.thread_id && value.coworker_id === leadId,
   );

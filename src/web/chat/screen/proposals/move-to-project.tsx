@@ -10,7 +10,7 @@ import { type ProposalGroup, projectsToMoveTo, turnKey } from "../../../coworker
 import { useI18n } from "../../../i18n/use-i18n";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { saveRecord } from "../../../stores/record-write";
-import { findChat, getProjects, useChatValue, useProjects } from "../../../stores/records";
+import { findChat, findProject, useChatValue, useProjects } from "../../../stores/records";
 import { Button } from "../../../ui/button";
 import { AlertLine } from "../../../ui/dialog";
 import { savePending } from "../../delivery/continuation/pending";
@@ -37,7 +37,7 @@ export async function moveChatToProject(
   const isWanted = (now: Chat) => !now.onboarding_move_dismissed?.includes(key);
   const chat = findChat(chatId)?.value;
   const entry = chat?.onboarding_apply?.[proposalId];
-  const project = getProjects().find(({ id }) => id === entry?.id);
+  const project = findProject(entry?.id);
   const client = currentRuntime();
   if (!chat || !client || entry?.status !== "applied" || !project || project.value.archived) return false;
   if (chat.pending_continuation !== null || !isWanted(chat)) return false;
