@@ -1,5 +1,5 @@
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import "../i18n/testing";
 import { testPage } from "../device/testing";
 import { resetAppData } from "../stores/lifecycle";
@@ -11,6 +11,7 @@ import { appendSessionEvents } from "../stores/session-events";
 import { applySessionStatuses } from "../stores/sessions";
 import { watchedStore } from "../sync/session-histories";
 import { createNeedsYouBoard } from "./board";
+import { loadRequestReader } from "./request-reader";
 import { chat, coworker, project, request, sessionId, status, thread } from "./sample-board";
 
 const [FIRST, NEXT, HELPER, OTHER] = [1, 2, 3, 4].map(sessionId) as [string, string, string, string];
@@ -34,6 +35,7 @@ function passTo(at: number) {
   for (const { callback } of fired) callback();
 }
 
+beforeAll(loadRequestReader);
 beforeEach(() => {
   testPage();
   time = 0;

@@ -1,4 +1,4 @@
-import { isAtWork } from "@mivo/shared/runtime/session-work";
+import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import { createSignal } from "@mivo/shared/stores/signal";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import { useCallback, useSyncExternalStore } from "react";
@@ -60,7 +60,8 @@ import { arrangeChats, type ChatArrangement, type ChatRecordRow, type ChatRow } 
 import { createLiveThreads } from "./live-threads";
 import type { HelperPermission } from "./pending";
 import { needsPreviewStore } from "./preview";
-import { createFactsReader, type SessionFacts } from "./session-facts";
+import { requestReaderStore } from "./request-reader";
+import { createFactsReader, type RequestReader, type SessionFacts } from "./session-facts";
 import type { ThreadRow } from "./thread-rows";
 import { todoRows } from "./todos";
 
@@ -122,6 +123,7 @@ const readInputs = (now: number) => ({
   failedReads: getFailedHistoryReads(),
   watched: watchedStore.getSnapshot(),
   scene: needsPreviewStore.getSnapshot(),
+  requestReader: requestReaderStore.getSnapshot(),
 });
 type Inputs = ReturnType<typeof readInputs>;
 
@@ -136,6 +138,7 @@ const INPUT_SIGNALS: readonly ((listener: () => void) => unknown)[] = [
   firstRunStore.subscribe,
   nextRunStore.subscribe,
   needsPreviewStore.subscribe,
+  requestReaderStore.subscribe,
   helperRunsStore.subscribe,
   subscribeTextLocale,
   regionStore.subscribe,
@@ -192,11 +195,11 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
   /** What the listeners know of. */
   let told: readonly unknown[] = [];
 
+  let requestsOf: RequestReader = () => NO_REQUESTS;
   const readFacts = createFactsReader({
     statusOf: getSessionStatus,
     logOf: getSessionEvents,
-    decisionsOf: getSessionDecisions,
-    projectOf: placeNameOf,
+    requestsOf: (...session) => requestsOf(...session),
   });
 
   /** Says whether something changed that lists may show. */
@@ -339,6 +342,10 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
     haveSessionsChanged = isNew("listed") && touchListed(last?.listed ?? [], next.listed);
     // The name of a project stands in what is asked there.
     if (isNew("projects", "chats")) for (const id of busy) touched.add(id);
+    if (next.requestReader && isNew("requestReader")) {
+      requestsOf = next.requestReader({ decisionsOf: getSessionDecisions, projectOf: placeNameOf });
+      for (const [id, status] of getSessionStatuses()) if (waitsForPerson(status)) touched.add(id);
+    }
     if (last === null) for (const id of getSessionStatuses().keys()) touched.add(id);
     const sessionIds = [...touched];
     touched.clear();
@@ -441,6 +448,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
   };
 }
 
+const NO_REQUESTS: ReturnType<RequestReader> = [];
 const INPUT_NAMES = Object.keys(readInputs(0)) as readonly (keyof Inputs)[];
 /** The others show in the threads, or through the sessions and rows that they concern. */
 const CORE_INPUTS = INPUT_NAMES.filter(

@@ -3,7 +3,8 @@ import { buildTranscript, type PermissionRecord } from "../chat/transcript/model
 import { EMPTY_LOG, mergeEvents } from "../stores/event-log";
 import { answer, ask, call, eventsOf, SESSION, type Step, uuid } from "../stores/sample-session";
 import type { PermissionDecision } from "../stores/send-queue";
-import { mergeHelperPermissionQueue, openPermissionsOfSession, somethingElseWaits } from "./pending";
+import { openPermissionsOfSession } from "./open-requests";
+import { mergeHelperPermissionQueue, somethingElseWaits } from "./pending";
 import { request, status } from "./sample-board";
 
 const id = (number: number) => `req_${uuid(number)}`;

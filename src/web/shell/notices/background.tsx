@@ -1,7 +1,7 @@
 import { installActivityPreview } from "../../activity/preview";
 import { useOnboardingMilestones } from "../../first-run/milestones";
 import { useNeedsYouHistories } from "../../needs-you/board";
-import { installNeedsPreview } from "../../needs-you/preview";
+import { installNeedsPreview } from "../../needs-you/preview-scenes";
 import { useDesktopNotifications, usePhoneNoticeLocale } from "./notifications";
 import { useWindowTitleAndBadge } from "./title-badge";
 
