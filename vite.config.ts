@@ -1,6 +1,17 @@
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { defaultClientConditions, defineConfig, type Plugin } from "vite";
+import {
+  defaultClientConditions,
+  defineConfig,
+  type ESTree,
+  type Plugin,
+  type ResolvedConfig,
+  type Rolldown,
+  runnerImport,
+  Visitor,
+} from "vite";
+import { LOCALES } from "./packages/shared/src/i18n/locales.ts";
+import type * as Texts from "./src/web/i18n/testing.ts";
 import { tokenStylesheet } from "./src/web/ui/stylesheet.ts";
 
 /** Puts the design tokens where the page's stylesheet imports them. */
@@ -26,9 +37,100 @@ const stylesheetFirst: Plugin = {
   },
 };
 
+const TABLES_OF_TEXTS = /[\\/]i18n[\\/](?:catalogs|messages)[\\/]/;
+/** What is loaded through them comes with all texts. */
+const WITH_ALL_TEXTS = ["lazyComponent", "loadPart"];
+
+/**
+ * Tells for which texts the page may ask before it has loaded them all. The compiler takes nothing for the key of a text
+ * but a string or a template that stands in the code, so all of them can be read there.
+ */
+async function findFirstKeys(
+  bundler: Rolldown.PluginContext,
+  start: string,
+): Promise<(key: string) => boolean> {
+  const strings = new Set<string>();
+  const templates: { readonly pattern: RegExp; readonly beginsOpen: boolean }[] = [];
+  const seen = new Set<string>();
+
+  async function read(id: string): Promise<void> {
+    if (seen.has(id) || id.includes("node_modules") || TABLES_OF_TEXTS.test(id)) return;
+    seen.add(id);
+    const { code, importedIds } = await bundler.load({ id, resolveDependencies: true });
+    const loaded: string[] = [];
+    let loaders = 0;
+    const isLoader = ({ callee }: ESTree.CallExpression) =>
+      callee.type === "Identifier" && WITH_ALL_TEXTS.includes(callee.name);
+    new Visitor({
+      Literal({ value }) {
+        if (typeof value === "string") strings.add(value);
+      },
+      TemplateLiteral({ quasis }) {
+        const parts = quasis.map(({ value }) => value.raw);
+        const words = parts.join("");
+        if (!/^[\w.]*\.[\w.]*$/.test(words)) return;
+        const hasWords = /\w/.test(words);
+        if (!hasWords) bundler.warn(`${id} may name any text, so the page begins with all of them`);
+        const pattern = parts.map((part) => part.replaceAll(".", "\\.")).join("(.+)");
+        templates.push({ pattern: RegExp(`^${pattern}$`), beginsOpen: hasWords && parts[0] === "" });
+      },
+      CallExpression(call) {
+        if (isLoader(call)) loaders += 1;
+      },
+      "CallExpression:exit"(call) {
+        if (isLoader(call)) loaders -= 1;
+      },
+      ImportExpression({ source }) {
+        if (loaders === 0 && source.type === "Literal") loaded.push(String(source.value));
+      },
+    }).visit(bundler.parse(code ?? ""));
+    const others = await Promise.all(loaded.map((name) => bundler.resolve(name, id)));
+    await Promise.all([...importedIds, ...others.flatMap((other) => other?.id ?? [])].map(read));
+  }
+  await read(start);
+
+  const isFirst = (key: string): boolean =>
+    strings.has(key) ||
+    templates.some(({ pattern, beginsOpen }) => {
+      const [, beginning] = pattern.exec(key) ?? [];
+      return beginning !== undefined && (!beginsOpen || isFirst(beginning));
+    });
+  return isFirst;
+}
+
+/** The page begins with the texts that its start may show; the others come with whatever it loads next. */
+function firstTexts(): Plugin {
+  let config: ResolvedConfig;
+  let isFirst: ReturnType<typeof findFirstKeys> | undefined;
+  let catalogs: ReturnType<typeof readCatalogs> | undefined;
+
+  async function readCatalogs() {
+    const { root, mode, define } = config;
+    const inline = { root, mode, define, configFile: false } as const;
+    return (await runnerImport<typeof Texts>(`${root}/i18n/testing.ts`, inline)).module.PAGE_CATALOGS;
+  }
+
+  return {
+    name: "mivo-first-texts",
+    apply: "build",
+    configResolved(resolved) {
+      config = resolved;
+    },
+    async load(id) {
+      const locale = LOCALES.find((each) => id.endsWith(`/i18n/catalogs/${each}/first.ts`));
+      if (!locale) return;
+      isFirst ??= findFirstKeys(this, `${config.root}/main.tsx`);
+      catalogs ??= readCatalogs();
+      const [isWanted, texts] = await Promise.all([isFirst, catalogs]);
+      const wanted = Object.entries(texts[locale]).filter(([key]) => isWanted(key));
+      return `export const FIRST_TEXTS = ${JSON.stringify(Object.fromEntries(wanted))};`;
+    },
+  };
+}
+
 export default defineConfig({
   root: "src/web",
-  plugins: [designTokens, stylesheetFirst, react(), tailwindcss()],
+  plugins: [designTokens, stylesheetFirst, firstTexts(), react(), tailwindcss()],
   // The markdown parser runs in a worker too, where it must not look for a document.
   resolve: { conditions: ["worker", ...defaultClientConditions] },
   build: {
@@ -54,7 +156,7 @@ export default defineConfig({
             },
             { name: "shared", tags: ["$initial"], test: /[\\/]packages[\\/]shared[\\/]/, priority: 5 },
             { name: "start", tags: ["$initial"], priority: 4 },
-            { name: "needs-you", test: /[\\/]web[\\/]needs-you[\\/]inbox[\\/]screen\.tsx$/, priority: 3 },
+            { name: "requests", test: /[\\/]web[\\/]needs-you[\\/]open-requests\.ts$/, priority: 3 },
             { name: "new-chat", test: /[\\/]web[\\/]new-chat[\\/]screen\.tsx$/, priority: 2 },
             { name: "chat", test: /[\\/]web[\\/]chat[\\/]screen[\\/]routes\.tsx$/, priority: 1 },
             // A language needs none of them.

@@ -59,7 +59,7 @@ export function reportStartFailure(action: StartAction, failure: RefusedTool | F
 
   if (!isRefusal && code !== "data" && failure.reported !== true)
     reportHandledError(new Error(`A ${action} did not start`), {
-      site: `${action}.${tool}`,
+      site: [action, tool].join("."),
       code: reason ?? "internal_error",
       ...(reason === "cancelled" && { expected: "cancel" }),
       ...(reason === "cwd_missing" && { expected: "absent" }),

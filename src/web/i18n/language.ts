@@ -5,7 +5,7 @@ import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { z } from "zod";
 import { askBridge, bridgeOf } from "../device/bridge";
 import { useStore } from "../hooks/use-store";
-import { catalogOf, loadCatalog } from "./catalogs/index";
+import { hasTexts, loadTexts } from "./catalogs/index";
 import { getTextLocale, setTextLocale } from "./store";
 
 /** "system" takes the language from those that the person prefers in the operating system. */
@@ -54,11 +54,11 @@ const wantedLocale = (window: Window) =>
   uiLocaleFor(languageChoiceStore.getSnapshot(), window.navigator.languages);
 
 /** Changes the page's language as soon as its texts are there: at once, when they are loaded already. */
-async function applyLanguage(window: Window): Promise<void> {
+async function applyLanguage(window: Window, texts: "first" | "all" = "all"): Promise<void> {
   const locale = wantedLocale(window);
-  if (!catalogOf(locale)) {
+  if (!hasTexts(locale, texts)) {
     try {
-      await loadCatalog(locale);
+      await loadTexts(locale, texts);
     } catch (error) {
       // The page stays in the language that it has.
       reportHandledError(error, { site: "shell.language" });
@@ -85,8 +85,8 @@ export async function installLanguage(window: Window, storage: Storage): Promise
 
   const stored = LanguageChoiceSchema.safeParse(storage.getItem(LANGUAGE_STORAGE_KEY));
   languageChoiceStore.set(stored.data ?? "system");
-  await applyLanguage(window);
-  await loadCatalog(getTextLocale());
+  await applyLanguage(window, "first");
+  await loadTexts(getTextLocale(), "first");
 }
 
 export function setLanguageChoice(choice: LanguageChoice, storage: Storage, window: Window) {

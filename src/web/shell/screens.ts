@@ -2,6 +2,7 @@ import { createExternalStore } from "@mivo/shared/stores/external-store";
 import type { WindowPlatform } from "../device/platform";
 import type { FirstRunFrameProps } from "../first-run/frame";
 import { useStore } from "../hooks/use-store";
+import { NeedsYouScreen } from "../needs-you/inbox/screen";
 import type { Route } from "../router/parse-route";
 import type { CurrentRoute } from "../router/router";
 import { type LazyComponent, lazyComponent } from "../ui/lazy-component";
@@ -43,7 +44,8 @@ const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Na
   health: lazyComponent(async () => (await import("../health/page")).HealthPage),
   marketplace,
   "marketplace-detail": marketplace,
-  "needs-you": lazyComponent(async () => (await import("../needs-you/inbox/screen")).NeedsYouScreen),
+  // Mivo opens with it, so it is no part by itself.
+  "needs-you": Object.assign(NeedsYouScreen, { preload: async () => {} }),
   new: lazyComponent(async () => (await import("../new-chat/project-screen")).ProjectNewChatScreen),
   "new-project": projects,
   project: lazyComponent(async () => (await import("../projects/page")).ProjectScreen),

@@ -5,8 +5,8 @@ import { followSessionTitles } from "../chat/delivery/titles";
 import { useEngineErrorLog } from "../chat/notices/engine-error-log";
 import { followViews } from "../chat/views/follow-views";
 import { useLearningReviewTracker } from "../coworkers/learning";
-import { guardLazyImport } from "../device/app-updated";
 import { useStore } from "../hooks/use-store";
+import { loadPart } from "../i18n/load-part";
 import { useHasLeaveGuard } from "../router/leave-guards";
 import { useWebConnectionProblem } from "../runtime/computer-presence";
 import { setSessionRestartHandler, startRecordTables } from "../stores/record-tables";
@@ -92,12 +92,14 @@ function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly
 }
 
 // A chat rarely moves to another AI app, and the first screen must not wait for what sees to that.
-installLineageRepair(async () => (await import("../chat/delivery/continuation/lineage")).repairChatLineage);
+installLineageRepair(() =>
+  loadPart(async () => (await import("../chat/delivery/continuation/lineage")).repairChatLineage),
+);
 
 function followMovingChats(): () => void {
   let stop = () => {};
   let isOver = false;
-  guardLazyImport(() => import("../chat/delivery/continuation/read"))
+  loadPart(() => import("../chat/delivery/continuation/read"))
     .then(({ followContinuations }) => {
       if (!isOver) stop = followContinuations();
     })

@@ -2,7 +2,6 @@ import type { Chat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { projectsToMoveTo } from "../coworkers/open-proposals";
-import { guardLazyImport } from "../device/app-updated";
 import { type CurrentRoute, currentRoute } from "../router/router";
 import { type ContinuationHistory, readChatPages, readLineageHistory } from "../stores/continuation-history";
 import { findChat } from "../stores/records";
@@ -147,7 +146,7 @@ async function replayLineage(
       return;
     }
     setHistory(answer.data);
-    if (!anchor && loadRepair) await (await guardLazyImport(loadRepair))(id, tools, answer.data);
+    if (!anchor && loadRepair) await (await loadRepair())(id, tools, answer.data);
     if (!isLive()) return;
     if (anchor || hadFailed) setChatHistoryState(id, "loaded");
     for (const { session_id } of answer.data.segments) {

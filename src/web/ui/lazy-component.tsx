@@ -1,6 +1,6 @@
 import { isAppUpdatedError } from "@mivo/shared/runtime/protocol/errors";
 import { type ComponentType, type FunctionComponent, use, useEffect } from "react";
-import { guardLazyImport } from "../device/app-updated";
+import { loadPart } from "../i18n/load-part";
 
 export interface LazyComponent<Props> extends FunctionComponent<Props> {
   /** Loads the code before anybody needs it, and once more after it could not be loaded. Never fails. */
@@ -22,7 +22,7 @@ export function lazyComponent<Props extends object>(
   let hasFailed = false;
 
   const start = () => {
-    loading ??= guardLazyImport(load).then(
+    loading ??= loadPart(load).then(
       (loaded) => {
         component = loaded;
         return loaded;

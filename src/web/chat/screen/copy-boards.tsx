@@ -2,7 +2,7 @@ import type { Locale } from "@mivo/shared/i18n/locales";
 import type { MessageArguments } from "@mivo/shared/i18n/message-format";
 import type { ReactNode } from "react";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
-import { catalogOf, loadCatalog } from "../../i18n/catalogs/index";
+import { loadTexts } from "../../i18n/catalogs/index";
 import { translate } from "../../i18n/translate";
 import { useI18n } from "../../i18n/use-i18n";
 import { StatusBadge, type StatusTone } from "../../ui/badge";
@@ -108,7 +108,7 @@ export function PermissionCopyBoard() {
 
 /** The board below shows every language; the page itself has only the person's. */
 export async function loadExpansionCopyBoard(): Promise<typeof ExpansionCopyBoard> {
-  await Promise.all(COPY_BOARD_LOCALES.map(loadCatalog));
+  await Promise.all(COPY_BOARD_LOCALES.map((locale) => loadTexts(locale)));
   return ExpansionCopyBoard;
 }
 
@@ -119,7 +119,7 @@ function ExpansionCopyBoard() {
   const { formatDate, formatNumber } = useI18n();
   return (
     <Board title={text("copyBoard.expansion.title")} body={text("copyBoard.expansion.body")}>
-      {COPY_BOARD_LOCALES.filter(catalogOf).map((locale) => (
+      {COPY_BOARD_LOCALES.map((locale) => (
         <section key={locale} lang={locale} className="flex flex-col gap-space-10">
           <h2 className="flex items-center gap-space-8 font-semibold">
             <span className="rounded-full bg-raised px-space-8 text-caption text-secondary">{locale}</span>

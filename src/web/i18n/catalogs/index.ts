@@ -1,31 +1,48 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import { guardLazyImport } from "../../device/app-updated";
 import type { EN_CATALOG, MessageKey } from "./en/index";
-import { joinTables, type Translation } from "./join";
-import { moduleTexts } from "./modules";
+import type { Translation } from "./join";
 
-export type Catalog = Readonly<Record<MessageKey, string>>;
-type LanguageTexts = Translation<typeof EN_CATALOG>;
+export type Catalog = Translation<typeof EN_CATALOG>;
+
+/** The first texts are those that the page may show before it has loaded anything but its start. */
+type Part = "first" | "all";
 
 /** Each language is a part of the page by itself, and only the person's own is loaded. */
-const SOURCES: Readonly<Record<Locale, () => Promise<LanguageTexts>>> = {
-  en: async () => (await import("./en/index")).EN_CATALOG,
-  "nb-NO": async () => (await import("./nb-NO/index")).NB_NO_CATALOG,
-  "pt-BR": async () => (await import("./pt-BR/index")).PT_BR_CATALOG,
+const SOURCES: Readonly<Record<Locale, Readonly<Record<Part, () => Promise<Catalog>>>>> = {
+  en: {
+    first: async () => (await import("./en/first")).FIRST_TEXTS,
+    all: async () => (await import("./en/index")).EN_CATALOG,
+  },
+  "nb-NO": {
+    first: async () => (await import("./nb-NO/first")).FIRST_TEXTS,
+    all: async () => (await import("./nb-NO/index")).NB_NO_CATALOG,
+  },
+  "pt-BR": {
+    first: async () => (await import("./pt-BR/first")).FIRST_TEXTS,
+    all: async () => (await import("./pt-BR/index")).PT_BR_CATALOG,
+  },
 };
 
-const loaded = new Map<Locale, Catalog>();
+const loaded = new Map<Locale, { readonly part: Part; readonly texts: Catalog }>();
 
-/** The texts of a language; undefined until `loadCatalog` has read them. */
-export const catalogOf = (locale: Locale): Catalog | undefined => loaded.get(locale);
+/** The text of a key; undefined where `loadTexts` has not read it. */
+export const textOf = (key: MessageKey, locale: Locale): string | undefined => loaded.get(locale)?.texts[key];
 
-export async function loadCatalog(locale: Locale): Promise<void> {
-  if (!loaded.has(locale)) addCatalog(locale, await guardLazyImport(SOURCES[locale]));
+export function hasTexts(locale: Locale, part: Part = "all"): boolean {
+  const known = loaded.get(locale)?.part;
+  return known === "all" || known === part;
 }
 
-/** Gives the language's texts, together with those of single modules. */
-export function addCatalog(locale: Locale, texts: LanguageTexts): Catalog {
-  const catalog = joinTables(texts, ...moduleTexts(locale)) as Catalog;
-  loaded.set(locale, catalog);
-  return catalog;
+export async function loadTexts(locale: Locale, part: Part = "all"): Promise<void> {
+  if (hasTexts(locale, part)) return;
+  const texts = await guardLazyImport(SOURCES[locale][part]);
+  // More may have come meanwhile.
+  if (!hasTexts(locale, part)) loaded.set(locale, { part, texts });
+}
+
+/** For tests, which have all texts from the start. */
+export function addTexts(locale: Locale, texts: Catalog): Catalog {
+  loaded.set(locale, { part: "all", texts });
+  return texts;
 }

@@ -15,8 +15,5 @@ const MODULE_TABLES = [
   SIGN_IN_PAGE_MESSAGES,
 ];
 
-type KeyOf<Table> = Table extends unknown ? keyof Table : never;
-export type ModuleMessageKey = KeyOf<(typeof MODULE_TABLES)[number]["en"]>;
-
-export const moduleTexts = (locale: Locale): readonly Readonly<Record<string, string>>[] =>
-  MODULE_TABLES.map((table) => table[locale]);
+export const moduleTexts = <Language extends Locale>(locale: Language) =>
+  MODULE_TABLES.map((table): (typeof MODULE_TABLES)[number][Language] => table[locale]);

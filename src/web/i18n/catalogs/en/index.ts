@@ -1,5 +1,5 @@
 import { joinTables } from "../join";
-import type { ModuleMessageKey } from "../modules";
+import { moduleTexts } from "../modules";
 import { EN_ACTIVITY } from "./activity";
 import { EN_BRAINSTORM } from "./brainstorm";
 import { EN_CALL } from "./call";
@@ -76,7 +76,8 @@ export const EN_CATALOG = joinTables(
   EN_TRAINING,
   EN_VOICE,
   EN_WEB,
+  ...moduleTexts("en"),
 );
 
 /** Every text there is. The other languages are typed by these keys, and so is whoever asks for a text. */
-export type MessageKey = keyof typeof EN_CATALOG | ModuleMessageKey;
+export type MessageKey = keyof typeof EN_CATALOG;

@@ -1,4 +1,5 @@
 import { joinTables } from "../join";
+import { moduleTexts } from "../modules";
 import { NB_ACTIVITY } from "./activity";
 import { NB_BRAINSTORM } from "./brainstorm";
 import { NB_CALL } from "./call";
@@ -71,4 +72,5 @@ export const NB_NO_CATALOG = joinTables(
   NB_TRAINING,
   NB_VOICE,
   NB_WEB,
+  ...moduleTexts("nb-NO"),
 );

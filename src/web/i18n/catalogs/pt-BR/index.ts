@@ -1,4 +1,5 @@
 import { joinTables } from "../join";
+import { moduleTexts } from "../modules";
 import { PT_ACTIVITY } from "./activity";
 import { PT_BRAINSTORM } from "./brainstorm";
 import { PT_CALL } from "./call";
@@ -71,4 +72,5 @@ export const PT_BR_CATALOG = joinTables(
   PT_TRAINING,
   PT_VOICE,
   PT_WEB,
+  ...moduleTexts("pt-BR"),
 );
