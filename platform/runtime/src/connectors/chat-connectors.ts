@@ -45,7 +45,7 @@ export interface ChatPlace {
   readonly user_id: string | null;
 }
 
-interface ConnectorsForStart {
+export interface ConnectorsForStart {
   readonly servers: readonly ConnectorServer[];
   readonly leftOut: readonly ConnectorLeftOut[];
   readonly wanted: readonly SavedConnector[];

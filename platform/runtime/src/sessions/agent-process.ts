@@ -1,31 +1,11 @@
-import { join } from "node:path";
-import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { ConnectorLeftOut } from "@mivo/shared/runtime/protocol/session";
-import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
-import { makeTemporaryFolder, removeTemporaryFolder, temporaryVariables } from "../folders/temporary-folder";
-import { isWithin } from "../folders/work-folders";
-import {
-  type Agent,
-  AgentError,
-  type AgentListener,
-  type AgentStart,
-  type ConnectorServer,
-  type PermissionDecision,
-  type PermissionQuestion,
-} from "../harness/agent";
-import { AI_APPS } from "../harness/apps";
-import { NO_FENCE } from "../harness/fence";
+import type { Agent, AgentListener, PermissionDecision, PermissionQuestion } from "../harness/agent";
 import type { MissedServer } from "../harness/unsettled";
-import { fenceOf, planFence, READS_UNASKED } from "../limits/limits-fence";
-import { createFolderSettings } from "./folder-settings";
+import { createAgentStart } from "./agent-start";
 import type { Outgoing } from "./outbox";
 import type { Record } from "./session-log";
 import type { SessionRow, SessionStore } from "./store";
-
-const NOT_WITHOUT_FOLDER =
-  "This AI app cannot start here without the settings that the folder brings along. Allow them, or choose another AI app.";
-const CANNOT_HOLD = `${READS_UNASKED}, so the limits of this chat cannot hold.`;
 
 interface AgentProcessPorts {
   readonly context: RuntimeContext;
@@ -44,16 +24,11 @@ export function createAgentProcess(
   id: string,
   { context, store, record, row, listener, ask }: AgentProcessPorts,
 ) {
-  const { harnesses, connectors, attachments } = context;
+  const { harnesses, connectors } = context;
   let agent: Agent | null = null;
   let opening: { readonly opened: Promise<Agent>; readonly abort: AbortController } | null = null;
-  /** Where the AI app finds the person's files. */
-  let filesFolder: string | null = null;
-  /** Where it puts what nobody has to keep. */
-  let temporary: string | null = null;
   /** The AI app lost the conversation and has to be told what it was about. */
   let isFresh = false;
-  let servers: readonly string[] = [];
   let hasAsked = false;
   /** It was ended because it does not ask before its steps. */
   let isCareless = false;
@@ -61,86 +36,19 @@ export function createAgentProcess(
   let isToolless: boolean | null = null;
   /** When it last gave a sign of life, or was needed. */
   let activeAt = context.now();
-  const folder = createFolderSettings(context, () => {
-    const { harness_id, cwd } = row();
-    return { app: AI_APPS[EngineIdSchema.parse(harness_id)], cwd };
+  const starting = createAgentStart(id, {
+    context,
+    session: row,
+    workplace: () => store.workplaceOf(id),
+    limitsPlace: () => store.limitsPlaceOf(id),
+    waits: () => record([], () => {}),
   });
-
-  /** What an AI app takes only at its start. */
-  const limitsAtStart = (chat = store.limitsPlaceOf(id)) => ({
-    obeysFolder: folder.isObeyed(),
-    keepsOffWeb: chat !== null && context.limits.keepOffWeb(chat),
-    plan: planFence(context, chat, row().cwd),
-  });
-  let startedWith: ReturnType<typeof limitsAtStart> | null = null;
-  let fence = NO_FENCE;
-
-  /** No hook keeps it from what a limit is about, and no fence either. */
-  function canReadUnasked(): boolean {
-    const chat = store.limitsPlaceOf(id);
-    const { harness_id, cwd } = row();
-    const app = EngineIdSchema.parse(harness_id);
-    return chat !== null && context.limits.canReadUnasked(chat, app, cwd, fence.holds());
-  }
 
   async function open(signal: AbortSignal): Promise<Agent> {
     const session = row();
     let opened: Agent | null = null;
-    const chat = store.workplaceOf(id);
-    const app = EngineIdSchema.parse(session.harness_id);
-    const forStart = await connectors.forStart({
-      session: id,
-      app,
-      chat,
-      cwd: session.cwd,
-      signal,
-      waits: () => record([], () => {}),
-    });
-    filesFolder = attachments.folderOf(id);
-    const limits = limitsAtStart();
-    startedWith = limits;
-    const hidden = limits.obeysFolder ? [] : folder.toHide();
-    fence = await fenceOf(context, limits.plan, hidden);
-    if (!hidden.every(({ path }) => fence.kept.some((kept) => isWithin(kept.path, path)))) {
-      folder.forgetAnswer();
-      throw new AgentError({ type: "failed", message: NOT_WITHOUT_FOLDER, code: "harness_error" });
-    }
-    if (canReadUnasked())
-      throw new AgentError({ type: "failed", message: CANNOT_HOLD, code: "harness_error" });
+    const { start, chat, forStart } = await starting.make(signal);
     hasAsked = false;
-    temporary = makeTemporaryFolder(id);
-    const endpoint = context.coworkerEndpoint(id);
-    const screen: ConnectorServer = {
-      id: COMPUTER_SERVER,
-      name: COMPUTER_SERVER,
-      way: { type: "http", url: endpoint.screen, headers: { Authorization: `Bearer ${endpoint.token}` } },
-    };
-    const own = forStart.usesComputer ? [screen] : [];
-    const start: AgentStart = {
-      cwd: session.cwd,
-      mode: session.mode,
-      model: session.model,
-      effort: session.effort_level,
-      fast: session.fast,
-      directories: [...session.writable_dirs, temporary, ...(filesFolder === null ? [] : [filesFolder])],
-      conversation: session.native_handle,
-      tools: endpoint,
-      gate: {
-        url: endpoint.gate,
-        folder: join(context.directory, "hooks"),
-        keepsOffWeb: limits.keepsOffWeb,
-        instead: limits.obeysFolder ? null : folder.words(),
-      },
-      fence: fence.command,
-      variables: {
-        ...temporaryVariables(temporary),
-        // What stands in the place of programs asks there.
-        ...(fence.command.length > 0 && { RUNTIME_GATE: endpoint.gate }),
-        ...(chat?.project_id && (await context.projectSecrets.variables(chat.project_id))),
-      },
-      connectors: [...own, ...forStart.servers],
-    };
-    servers = start.connectors.map(({ name }) => name);
     const exited = () => {
       if (agent === opened) agent = null;
     };
@@ -195,7 +103,7 @@ export function createAgentProcess(
     const resting = agent;
     agent = null;
     await resting?.close();
-    if (temporary !== null && !agent && !opening) removeTemporaryFolder(temporary);
+    if (!agent && !opening) starting.clearUp();
   }
 
   function ready(): Promise<Agent> {
@@ -212,14 +120,13 @@ export function createAgentProcess(
   }
 
   /** It was started under other limits, of a kind that it only takes then. */
-  const isOutdated = () =>
-    agent !== null && (canReadUnasked() || JSON.stringify(limitsAtStart()) !== JSON.stringify(startedWith));
+  const isOutdated = () => agent !== null && starting.isOutdated();
 
   return {
     rest,
-    servers: () => servers,
-    /** The folders that its fence keeps from it: none where it has a hand on the person's screen, outside the fence. */
-    fenced: () => ((agent || opening) && !servers.includes(COMPUTER_SERVER) ? fence.holds() : []),
+    servers: starting.servers,
+    /** The folders that its fence keeps from it. */
+    fenced: () => (agent || opening ? starting.fenced() : []),
     /** Whether it has asked before any of its calls since its start. */
     hasAsked: () => hasAsked,
     noteAsked(): void {
@@ -251,12 +158,11 @@ export function createAgentProcess(
     /** The AI app as a message needs it; no message goes out under limits that are still being worked out. */
     async readyFor({ attachments: files }: Outgoing, signal: AbortSignal): Promise<Agent> {
       isCareless = false;
-      if (store.workplaceOf(id)) await folder.settle(ask, signal);
+      if (store.workplaceOf(id)) await starting.settleFolder(ask, signal);
       // It only takes connectors, folders and some of its limits at its start, and may see since an update.
       const isBlind = agent?.takesPictures === false && files.some(({ kind }) => kind === "image");
-      const lacksFiles = filesFolder !== attachments.folderOf(id);
       const needsStart =
-        isBlind || lacksFiles || connectors.haveChanged(id, store.workplaceOf(id)) || isOutdated();
+        isBlind || starting.lacksFiles() || connectors.haveChanged(id, store.workplaceOf(id)) || isOutdated();
       if (agent && needsStart) await rest();
       const place = store.limitsPlaceOf(id);
       if (place) await context.limits.forJudge(place, signal);
