@@ -69,7 +69,7 @@ function openScreen(change: (planner: PersonalChatStarter) => PersonalChatStarte
     draft,
     planner,
     getEngine: () => ({ engine: "", model: "", options: {} }),
-    getLead: () => coworker.id,
+    getPlace: () => ({ coworker_id: coworker.id, project_id: null }),
   });
   const end = start.show();
   leave.push(end);
@@ -117,6 +117,25 @@ it("opens the chat that the message has started", async () => {
   expect(screen.failure()).toBeNull();
   await expectOneChat("say hello");
   expect(ownChats()[0]?.value).toMatchObject({ first_message: "say hello", project_id: null });
+});
+
+it("has the AI app get ready once for all words of a message, for the chat that this begins", async () => {
+  const runtime = currentRuntime();
+  if (!runtime) throw new Error("There is no Runtime");
+  const keys: Record<string, unknown[]> = { get_ready: [], prepare_chat: [], spawn: [] };
+  const callTool: RuntimeConnection["callTool"] = (request, options) => {
+    keys[request.name]?.push(request.arguments.key);
+    return runtime.connection.callTool(request, options);
+  };
+  setCurrentRuntime(callerOver({ ...runtime.connection, callTool }));
+  const screen = openScreen();
+  const draft = createDraftActions(draftId());
+  for (const text of ["s", "say", "say hello"]) draft.set(text);
+  await screen.send();
+  await expectOneChat("say hello");
+  setCurrentRuntime(runtime);
+  const [key] = keys.spawn ?? [];
+  expect(keys).toEqual({ get_ready: [key], prepare_chat: [key], spawn: [key] });
 });
 
 it("asks at the same time for all that a start depends on", async () => {

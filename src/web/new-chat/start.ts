@@ -9,6 +9,7 @@ import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/ext
 import { useEffect, useMemo, useState } from "react";
 import { moveUploads } from "../chat/attachments/attach";
 import { messageWithMentions } from "../chat/composer/mentions";
+import { getCoworkerReady, type WrittenChat } from "../chat/delivery/awake";
 import { setChatOpenIntent } from "../chat/delivery/open-intent";
 import { resumeStart } from "../chat/delivery/resume";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
@@ -29,6 +30,7 @@ import {
   clearArrived,
   draftsLoaded,
   newChatDraftKey,
+  onDraftEdit,
   personalDraftKey,
   sendKeyFor,
   subscribeDrafts,
@@ -123,17 +125,19 @@ interface NewChatStart {
 /** The AI app, its model and how that is to run. */
 type StartEngine = Pick<EngineChoice, "engine" | "model"> & { readonly options: ModelOptions };
 
+type NewChatPlace = Pick<WrittenChat, "coworker_id" | "project_id">;
+
 interface NewChat {
   readonly draftId: string;
   readonly draft: DraftActions;
   readonly planner: PersonalChatStarter;
   /** The AI app and model to start with; "" leaves the choice to the Runtime. */
   readonly getEngine: () => StartEngine;
-  /** Who leads the thread that the message begins, in which it may be for others. */
-  readonly getLead?: (() => string) | undefined;
+  /** With whom the chat will be, and in which project. */
+  readonly getPlace: () => NewChatPlace;
 }
 
-export function createNewChatStart({ draftId, draft, planner, getEngine, getLead }: NewChat): NewChatStart {
+export function createNewChatStart({ draftId, draft, planner, getEngine, getPlace }: NewChat): NewChatStart {
   const state = createExternalStore(WRITING);
   const step = (event: NewChatStartEvent) => {
     if (event.type === "ended" && startsUnderway.get(draftId) === event.start)
@@ -150,6 +154,13 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
   /** The chat that takes this screen's place. */
   let next: string | null = null;
   let errand: Errand | null = null;
+  /** The key of the next message. */
+  let nextKey = crypto.randomUUID();
+
+  function noteEdit(): void {
+    if (state.getSnapshot().phase === "writing" && !isEmptyDraft(draft.read()))
+      getCoworkerReady({ ...getPlace(), key: nextKey, harness: getEngine().engine || null });
+  }
 
   async function begin(inNewFolder: boolean): Promise<void> {
     if (state.getSnapshot().phase === "starting" || (!errand && startsUnderway.get(draftId))) return;
@@ -178,11 +189,12 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     step({ type: "ended", start, failure });
   }
 
-  /** Whom the message names, where it is not for the lead alone. */
+  /** Whom in a project the message names, where it is not for the lead alone. */
   function receivers(): readonly string[] {
     const { text, mentions } = draft.read();
     const named = [...new Set(messageWithMentions(text.trim(), mentions).mentions)];
-    return getLead !== undefined && named.some((id) => id !== getLead()) ? named : [];
+    const { coworker_id: lead, project_id } = getPlace();
+    return project_id !== null && named.some((id) => id !== lead) ? named : [];
   }
 
   async function startSession(
@@ -196,7 +208,8 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     if (!fitsRecordSize([text, message]))
       return { ok: false, kind: "runtime", error: MESSAGE_TOO_LONG_REFUSAL };
     if (!(await draftsLoaded())) return { ok: false, kind: "draft" };
-    const wanted = sendKeyFor(draftId, message);
+    const wanted = sendKeyFor(draftId, message, nextKey);
+    if (wanted === nextKey) nextKey = crypto.randomUUID();
     planner.prepare(client, wanted);
     const key = await draft.reserveSendKey(message, wanted);
     if (key === null) return { ok: false, kind: "draft" };
@@ -369,6 +382,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
           if (!errand && isEmptyDraft(draft.read())) step({ type: "emptied" });
         }, draftId),
         startsUnderway.subscribeTo(draftId, () => void findEarlier()),
+        onDraftEdit(draftId, noteEdit),
         onRuntimeChange(() => {
           if (state.getSnapshot().phase === "held" && currentRuntime()) void begin(false);
           else void findEarlier();
@@ -395,13 +409,14 @@ function useNewChatStart(
   draftId: string,
   planner: PersonalChatStarter,
   engine: StartEngine,
-  getLead?: () => string,
+  place: NewChatPlace,
 ) {
   const draft = useDraftActions(draftId);
   const getEngine = useStableCallback(() => engine);
+  const getPlace = useStableCallback(() => place);
   const start = useMemo(
-    () => createNewChatStart({ draftId, draft, planner, getEngine, getLead }),
-    [draftId, draft, planner, getEngine, getLead],
+    () => createNewChatStart({ draftId, draft, planner, getEngine, getPlace }),
+    [draftId, draft, planner, getEngine, getPlace],
   );
   useEffect(() => start.show(), [start]);
   return { draft, start, state: useStore(start.state), underway: useKeyedStore(startsUnderway, draftId) };
@@ -410,7 +425,8 @@ function useNewChatStart(
 export function usePersonalChatStart(coworker: Row<"coworkers">, engine: StartEngine): NewChatStarting {
   const getCoworker = useStableCallback(() => coworker);
   const [planner] = useState(() => createPersonalChatStarter(getCoworker));
-  return useNewChatStart(personalDraftKey(coworker.id), planner, engine);
+  const place = { coworker_id: coworker.id, project_id: null };
+  return useNewChatStart(personalDraftKey(coworker.id), planner, engine, place);
 }
 
 /** What the person has written stays where it is while they choose whom in the project it is for. */
@@ -420,7 +436,7 @@ export function useProjectChatStart(
   engine: StartEngine,
 ): NewChatStarting {
   const getCoworker = useStableCallback(() => coworker);
-  const getLead = useStableCallback(() => coworker.id);
   const [planner] = useState(() => createProjectChatStarter(projectId, getCoworker));
-  return useNewChatStart(newChatDraftKey(projectId, ""), planner, engine, getLead);
+  const place = { coworker_id: coworker.id, project_id: projectId };
+  return useNewChatStart(newChatDraftKey(projectId, ""), planner, engine, place);
 }

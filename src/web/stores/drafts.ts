@@ -369,9 +369,9 @@ onRecordGone((table, id) => {
 // Sending
 
 /** The key of an earlier try to send this very text, or a new one: another text is another message. */
-export function sendKeyFor(id: string, text: string): string {
+export function sendKeyFor(id: string, text: string, newKey: string = crypto.randomUUID()): string {
   const { sendKey, sendText } = currentDraft(id);
-  return sendKey !== null && sendText === text ? sendKey : crypto.randomUUID();
+  return sendKey !== null && sendText === text ? sendKey : newKey;
 }
 
 /** Stores the draft together with the key that its text is about to be sent under; null when it could not be. */

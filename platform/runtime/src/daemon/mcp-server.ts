@@ -26,6 +26,8 @@ interface McpSession {
   readonly server: Server;
   readonly transport: NodeStreamableHTTPServerTransport;
   readonly gone: AbortController;
+  /** Aborts when the request ends by which the client hears of news. */
+  listening: AbortController;
   openRequests: number;
   lastUsedAt: number;
 }
@@ -94,6 +96,7 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
         server.notification({ method, params }).catch(() => {});
       },
       gone: gone.signal,
+      left: session.listening.signal,
     };
     try {
       const result = await tool.run(input.data, { context, session: caller.session, signal, client });
@@ -129,6 +132,7 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
       server,
       transport,
       gone,
+      listening: gone,
       openRequests: 0,
       lastUsedAt: context.now(),
     };
@@ -176,7 +180,10 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
       const session = known ?? createSession(caller);
       if (!known) await session.server.connect(session.transport);
       session.openRequests += 1;
+      const listening = new AbortController();
+      if (request.method === "GET") session.listening = listening;
       response.once("close", () => {
+        listening.abort();
         session.openRequests -= 1;
         session.lastUsedAt = context.now();
       });

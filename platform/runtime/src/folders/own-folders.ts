@@ -9,6 +9,7 @@ import {
   readFileSync,
   readlinkSync,
   realpathSync,
+  rmdirSync,
   type Stats,
   statSync,
 } from "node:fs";
@@ -50,6 +51,15 @@ function makeFolder(path: string): string {
 
 export const makeChatFolder = (directory: string, chat_id: string) =>
   makeFolder(join(scratchRoot(directory), chat_id));
+
+/** The chat may not begin after all. */
+export function removeEmptyChatFolder(directory: string, chat_id: string): void {
+  try {
+    rmdirSync(join(scratchRoot(directory), chat_id));
+  } catch {
+    // Something lies there already, or nothing ever did.
+  }
+}
 
 /** Makes a folder of a chat or a coworker anew where it is gone: work that needs it goes on. */
 export function remakeOwnFolder(directory: string, folder: string): void {

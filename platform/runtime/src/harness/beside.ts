@@ -16,4 +16,4 @@ export interface Beside {
   end?(): void;
 }
 
-export type MakeBeside = (start: AgentStart) => Promise<Beside>;
+export type MakeBeside = (start: Pick<AgentStart, "cwd" | "connectors">) => Promise<Beside>;

@@ -28,6 +28,7 @@ import { providerVariables } from "./opencode-providers";
 import type { Probe } from "./probe";
 import { createProbes } from "./probes";
 import type { LaunchCommand } from "./protocol";
+import { createSpareProcess } from "./spare-process";
 import { findSpeaker, type Speaker } from "./speakers";
 import type { PlanWindow } from "./unsettled";
 
@@ -59,6 +60,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   const probes = createProbes(context, environment);
   const modelReads = new Map<EngineId, Promise<ModelsOutput>>();
   const agents = new Set<Agent>();
+  const spare = createSpareProcess();
   let asking: NodeJS.Timeout | undefined;
 
   const selectLimit = database.prepare<[string], { at: number; resets_at: number | null }>(
@@ -177,13 +179,12 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     return { ...launch, env: { ...launch.env, ...lookVariables(context.directory, environment) } };
   }
 
-  const openWith = async (
+  /** The command as it runs for one start. */
+  function commandFor(
     id: EngineId,
     launch: LaunchCommand | null,
-    start: AgentStart,
-    listener: AgentListener,
-    signal?: AbortSignal,
-  ): Promise<Agent> => {
+    { fence, variables }: AgentStart,
+  ): LaunchCommand {
     if (!launch) {
       throw new AgentError({
         type: "failed",
@@ -191,6 +192,17 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
         code: "harness_not_installed",
       });
     }
+    return { ...within(fence, launch), env: { ...launch.env, ...variables } };
+  }
+
+  const openWith = async (
+    id: EngineId,
+    launch: LaunchCommand | null,
+    start: AgentStart,
+    listener: AgentListener,
+    signal?: AbortSignal,
+  ): Promise<Agent> => {
+    const command = commandFor(id, launch, start);
     let agent: Agent | null = null;
     const exited = () => {
       if (agent) agents.delete(agent);
@@ -199,16 +211,10 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     const planUsage = (windows: readonly PlanWindow[]) => {
       records.put(PLAN_USAGE, id, { at: now(), windows: windows.map((window) => ({ ...window })) });
     };
-    const env = { ...launch.env, ...start.variables };
     // The protocol takes long to load, and nobody speaks it while the Runtime starts.
     const { openAgent } = await import("./open-agent");
-    agent = await openAgent(
-      AI_APPS[id],
-      { ...within(start.fence, launch), env },
-      start,
-      { ...listener, exited, planUsage },
-      signal,
-    );
+    const heard = { ...listener, exited, planUsage };
+    agent = await openAgent(AI_APPS[id], command, start, heard, { signal, spare });
     agents.add(agent);
     return agent;
   };
@@ -284,6 +290,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       return known.output;
     },
     forget(harness) {
+      spare.end();
       deleteModels.run(idOf(harness));
       records.remove(PLAN_USAGE, harness);
     },
@@ -325,6 +332,13 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       const id = idOf(harness);
       return openWith(id, launchOf(id), start, listener, signal);
     },
+    async getReady(harness, start, signal) {
+      const id = idOf(harness);
+      const command = commandFor(id, launchOf(id), start);
+      const { launchFor, startApp } = await import("./app-process");
+      const launch = launchFor(AI_APPS[id], command, start);
+      spare.keep(launch, () => startApp(AI_APPS[id], launch), signal);
+    },
     async pastWork() {
       const works = ENGINE_IDS.map(async (harness) => {
         const launch = launchForLook(harness);
@@ -341,6 +355,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     },
     async stop() {
       clearTimeout(asking);
+      spare.end();
       await Promise.all([...agents].map((agent) => agent.close()));
     },
   };

@@ -54,6 +54,11 @@ export interface Harnesses {
   route(wish: HarnessWish): Promise<z.infer<typeof RoutingSchema>>;
   /** Starts the AI app's process and its conversation for one session; rejects with an `AgentError`. */
   open(harness: string, start: AgentStart, listener: AgentListener, signal?: AbortSignal): Promise<Agent>;
+  /**
+   * Has the process for such a start get ready, until the signal. It hears of nothing that belongs to the session, and only
+   * a session that starts it in the very same way gets it.
+   */
+  getReady(harness: string, start: AgentStart, signal: AbortSignal): Promise<void>;
   /** What the AI apps remember of their earlier work; takes some seconds. */
   pastWork(): Promise<readonly PastWork[]>;
   /** Ends every process that is still running. */

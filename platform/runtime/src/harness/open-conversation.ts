@@ -6,10 +6,8 @@ import type {
 } from "@agentclientprotocol/sdk";
 import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import { AgentError, type AgentStart, type ConnectorServer } from "./agent";
-import type { Beside } from "./beside";
+import type { AppProcess } from "./app-process";
 import { readFailure } from "./failure";
-import type { Gated } from "./gates";
-import { introduce } from "./protocol";
 import type { ReportedSettings } from "./settings";
 
 interface OpenedConversation {
@@ -22,11 +20,10 @@ interface OpenedConversation {
 
 /** Goes on with the conversation that the session had, or begins one; rejects with what the app answers. */
 export async function openConversation(
-  agent: ClientContext,
-  { meta, ...beside }: Beside & Pick<Gated, "meta">,
+  { agent, beside: { meta, ...beside }, capabilities }: AppProcess,
   start: AgentStart,
 ): Promise<OpenedConversation> {
-  const { agentCapabilities = {} } = await introduce(agent);
+  const agentCapabilities = await capabilities;
   const connectors = start.connectors.filter(({ id }) => !beside.connectors?.includes(id));
   const where = {
     ...sessionPlace({ ...start, connectors }, agentCapabilities),

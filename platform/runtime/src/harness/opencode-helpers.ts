@@ -26,7 +26,10 @@ const AsksSchema = z.array(
  * OpenCode's helpers are conversations of their own, whose requests for a permission the protocol does not carry:
  * they would wait for ever. The app's own server, which it always runs, tells them.
  */
-export async function openCodeHelpers({ cwd, connectors }: AgentStart): Promise<Beside> {
+export async function openCodeHelpers({
+  cwd,
+  connectors,
+}: Pick<AgentStart, "cwd" | "connectors">): Promise<Beside> {
   const port = await findFreePort();
   appPorts.add(port);
   const password = randomBytes(24).toString("base64url");

@@ -14,8 +14,10 @@ import { isFolder } from "../folders/own-folders";
 import { refuseForAgent } from "../harness/create-harnesses";
 import { obstacleFor, READS_UNASKED } from "../limits/limits-fence";
 import { refuse } from "../refusal";
+import { errorText } from "../runtime/log";
 import { instructionsOf } from "./conversation-context";
 import { createFirstDeliveries } from "./first-delivery";
+import { createGetReady } from "./get-ready";
 import { failInterrupted, outgoingAgain } from "./interrupted";
 import { createLiveSession, type LiveSession } from "./live-session";
 import { deliveryEvent } from "./outbox";
@@ -37,6 +39,7 @@ export function createSessions(context: RuntimeContext): Sessions {
   const { database, notices, now } = context;
   const store = createSessionStore(database, now);
   const deliveries = createFirstDeliveries(context);
+  const early = createGetReady({ context, store });
   const live = new Map<string, LiveSession>();
   const readModels = createSessionModels(() => context.harnesses);
   const waits = new Map<string, NodeJS.Timeout>();
@@ -217,6 +220,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     async stop() {
       clearInterval(checks);
       for (const timer of waits.values()) clearTimeout(timer);
+      early.end();
       await Promise.all([...live.values()].map((session) => session.abandon()));
     },
 
@@ -235,6 +239,11 @@ export function createSessions(context: RuntimeContext): Sessions {
     unfinishedText: (id) => live.get(id)?.unfinishedText() ?? null,
 
     spawn: (request, occasion) => spawn(request, occasion),
+    getReady(request, signal) {
+      early.getReady(request, signal).catch((error: unknown) => {
+        context.log("info", "An AI app did not get ready ahead of time", { error: errorText(error) });
+      });
+    },
     async spawnHelper(parent, request) {
       const row = find(parent);
       const place = store.limitsPlaceOf(parent);

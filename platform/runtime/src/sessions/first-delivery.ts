@@ -9,7 +9,7 @@ import { refuse } from "../refusal";
 import type { Outgoing } from "./outbox";
 import type { ChatOccasion } from "./sessions";
 
-function ownerOf(scope = "") {
+export function ownerOf(scope = "") {
   const [organization_id = null, user_id = null] = parseOwnerScopedKey("settings", scope) ?? [];
   return { organization_id, user_id };
 }

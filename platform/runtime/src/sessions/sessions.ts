@@ -9,6 +9,7 @@ import type { SessionListEntry, SpawnOutput } from "@mivo/shared/runtime/protoco
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type {
   CancelOutputSchema,
+  GetReadyRequest,
   MessageRequest,
   SendAnswer,
   SpawnRequest,
@@ -121,6 +122,8 @@ export interface Sessions {
   unfinishedText(id: string): UnfinishedText | null;
 
   spawn(request: SpawnRequest, occasion?: ChatOccasion): Promise<SpawnOutput>;
+  /** Has the AI app of a session get ready that may be spawned soon, until the signal or for some minutes. */
+  getReady(request: GetReadyRequest, signal: AbortSignal): void;
   /** Starts a session that works for another one. */
   spawnHelper(parent: string, request: HelperRequest): Promise<SpawnOutput>;
   /** Lets another AI app take the first message, which still waits. */

@@ -7,6 +7,7 @@ import type { SpawnOutput } from "@mivo/shared/runtime/protocol/session";
 import type { SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { noteClientView } from "../account/person-side";
 import type { RuntimeContext } from "../context";
+import { reservedChat } from "../folders/reserved-chats";
 import { refuse } from "../refusal";
 import { keepInstructions } from "./conversation-context";
 import type { FirstDeliveries } from "./first-delivery";
@@ -64,7 +65,8 @@ export async function storeNewSession(
   const [harness] = await harnesses.list({ harness: routing.harness });
   const resetsAt = harness?.quota?.unknown?.resets_at ?? null;
 
-  const id = request.scratch_chat_id ?? `ses_${newUuidV7(now())}`;
+  const reserved = request.key === undefined ? null : reservedChat(context, request.key);
+  const id = request.scratch_chat_id ?? reserved ?? `ses_${newUuidV7(now())}`;
   const attachments = await context.attachments.give(id, request);
   const group_id = request.group_id ?? `grp_${newUuidV7(now())}`;
   const text = delivery ? delivery.message : (request.prompt ?? null);

@@ -1,7 +1,6 @@
 import { readdirSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, isAbsolute, join, relative } from "node:path";
-import { newUuidV7, SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import type { FolderRow } from "@mivo/shared/runtime/protocol/tools/folders";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { isGrantProven } from "../folders/grant-proof";
@@ -16,21 +15,17 @@ import {
 } from "../folders/own-folders";
 import { projectCandidates } from "../folders/project-candidates";
 import { recordedFolder } from "../folders/recorded-folder";
+import { reserveChat } from "../folders/reserved-chats";
 import { syncConflicts, syncProviderOf } from "../folders/sync-folders";
 import { refuse } from "../refusal";
 import { serveTools } from "./tool";
 
-const CHAT_KEYS = "_chat_keys";
-
 export const folderHandlers = serveTools(folderTools, {
   prepare_chat: {
     description: "Make the folder of a chat that is about to start; the same key gives the same chat",
-    run({ key }, { context: { directory, records, now } }) {
-      const known = SessionIdSchema.safeParse(records.get(CHAT_KEYS, key)?.value).data;
-      const chat_id = known ?? `ses_${newUuidV7(now())}`;
-      const folder = makeChatFolder(directory, chat_id);
-      if (known === undefined) records.put(CHAT_KEYS, key, chat_id);
-      return { chat_id, folder };
+    run({ key }, { context }) {
+      const chat_id = reserveChat(context, key);
+      return { chat_id, folder: makeChatFolder(context.directory, chat_id) };
     },
   },
   chat_scratch: {

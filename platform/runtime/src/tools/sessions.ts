@@ -11,6 +11,13 @@ export const sessionHandlers = serveTools(sessionTools, {
     description: "Start a session of a coworker, with its first message if there is one",
     run: (request, { context }) => context.sessions.spawn(request),
   },
+  get_ready: {
+    description: "Have the AI app of a chat get ready while its first message is being written",
+    run(request, { context, client }) {
+      context.sessions.getReady(request, client.left);
+      return {};
+    },
+  },
   app_handoff_first_delivery: {
     description: "Give a first message that waits for quota to another AI app",
     run: ({ session_id, ...to }, { context }) => context.sessions.handOffFirst(session_id, to),

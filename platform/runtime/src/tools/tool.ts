@@ -27,6 +27,8 @@ interface ToolClient {
   notify(method: string, params: Record<string, unknown>): void;
   /** Aborts when the connection ends. */
   readonly gone: AbortSignal;
+  /** Aborts as soon as it hears of nothing any more, as when a page is closed or the person signs out. */
+  readonly left: AbortSignal;
 }
 
 /** What the Runtime does when a tool, or one action of it, is called. */

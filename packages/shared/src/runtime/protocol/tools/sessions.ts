@@ -148,6 +148,24 @@ export const sessionTools = defineTools({
     /** Then it starts without the folders of its skills. */
     refusalsThatAnswer: (_, { field }) => field?.split(".")[0] === "skill_dirs",
   },
+  /**
+   * Has the AI app of a chat get ready whose first message is still being written. Nobody hears where that cannot be: the
+   * message itself will tell.
+   */
+  get_ready: {
+    input: () =>
+      z.object({
+        /** With which its session will start. */
+        key: z.uuid(),
+        harness: z.string().min(1).nullable(),
+        coworker_id: z.string().min(1),
+        project_id: z.string().min(1).nullable(),
+        app_scope: AppScopeSchema.optional(),
+      }),
+    output: () => z.object({}),
+    accountScope: "start",
+    refusalsThatAnswer: () => true,
+  },
   /** Gives a first message that waits for its AI app's quota to another one. */
   app_handoff_first_delivery: {
     input: () =>
@@ -277,6 +295,7 @@ export const sessionTools = defineTools({
 
 /** What starts a session, as callers give it. */
 export type SpawnArguments = ToolArgumentsOf<typeof sessionTools.spawn>;
+export type GetReadyRequest = ToolInput<typeof sessionTools.get_ready>;
 /** The same as the Runtime reads it. */
 export type SpawnRequest = ToolInput<typeof sessionTools.spawn>;
 export type FirstDelivery = NonNullable<SpawnRequest["first_delivery"]>;

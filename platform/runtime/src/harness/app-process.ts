@@ -1,0 +1,98 @@
+import {
+  type AgentCapabilities,
+  type ClientConnection,
+  type CreateElicitationRequest,
+  type CreateElicitationResponse,
+  client,
+  type RequestPermissionRequest,
+  type RequestPermissionResponse,
+  type SessionUpdate,
+} from "@agentclientprotocol/sdk";
+import type { z } from "zod";
+import type { AgentStart } from "./agent";
+import type { AiApp } from "./apps";
+import type { Beside } from "./beside";
+import { type Child, startChild } from "./child";
+import type { Gated } from "./gates";
+import { introduce, type LaunchCommand, streamOf } from "./protocol";
+import { ClaudeMessageSchema, type ModelRetry, QuotaSchema } from "./unsettled";
+
+/** All that an AI app's process is started with. What else a session has for it comes with the conversation. */
+export interface AppLaunch extends LaunchCommand, Pick<AgentStart, "cwd" | "gate" | "connectors"> {
+  /** The token of the session that it is for. */
+  readonly owner: string;
+}
+
+export const launchFor = (
+  app: AiApp,
+  command: LaunchCommand,
+  { cwd, gate, connectors, tools }: AgentStart,
+): AppLaunch => ({
+  ...command,
+  cwd,
+  gate,
+  // Most apps hear of them later.
+  connectors: app.beside ? connectors : [],
+  owner: tools.token,
+});
+
+/** What an app says in a conversation. */
+export interface Conversation {
+  update(update: SessionUpdate): void;
+  retry(retry: ModelRetry): void;
+  quota(quota: z.output<typeof QuotaSchema>): void;
+  permission(request: RequestPermissionRequest): Promise<RequestPermissionResponse>;
+  question(request: CreateElicitationRequest): Promise<CreateElicitationResponse>;
+}
+
+/** An AI app that runs and was told of Mivo. */
+export interface AppProcess extends Pick<ClientConnection, "agent"> {
+  readonly child: Child;
+  readonly beside: Beside & Pick<Gated, "meta">;
+  /** Rejects where the app does not say what it can do. */
+  readonly capabilities: Promise<AgentCapabilities>;
+  /** Aborts when nothing can be said to it any more. */
+  readonly closed: AbortSignal;
+  /** From now on it is listened to. */
+  hear(conversation: Conversation): void;
+}
+
+export async function startApp(app: AiApp, launch: AppLaunch): Promise<AppProcess> {
+  const { path, args, env, cwd } = launch;
+  const beside = (await (await app.beside?.())?.(launch)) ?? {};
+  const gate = (launch.gate && app.gate?.(launch.gate, env)) ?? {};
+  const child = startChild(path, [...args, ...(gate.args ?? []), ...(beside.args ?? [])], {
+    cwd,
+    env: { ...env, ...gate.env, ...beside.env },
+  });
+  let heard: Conversation | null = null;
+  const connection = client({ name: "mivo" })
+    .onNotification("session/update", ({ params: { update } }) => heard?.update(update))
+    .onNotification("_claude/sdkMessage", ClaudeMessageSchema, ({ params: { message } }) => {
+      if (message) heard?.retry(message);
+    })
+    .onNotification("quota/status_update", QuotaSchema, ({ params }) => heard?.quota(params))
+    .onRequest(
+      "session/request_permission",
+      ({ params }) => heard?.permission(params) ?? { outcome: { outcome: "cancelled" } },
+    )
+    .onRequest("elicitation/create", ({ params }) => heard?.question(params) ?? { action: "decline" })
+    .connect(streamOf(child));
+  void child.ended.then(() => {
+    beside.end?.();
+    connection.close();
+  });
+  const capabilities = introduce(connection.agent).then(({ agentCapabilities = {} }) => agentCapabilities);
+  // Whoever needs them hears of it.
+  capabilities.catch(() => {});
+  return {
+    child,
+    beside: { ...beside, meta: gate.meta },
+    agent: connection.agent,
+    capabilities,
+    closed: connection.signal,
+    hear(conversation) {
+      heard = conversation;
+    },
+  };
+}
