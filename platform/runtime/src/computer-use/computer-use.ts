@@ -78,11 +78,6 @@ export function createComputerUse(
   const isWorking = (session: string) => isAtWork(context.sessions.status(session)?.state);
   const mayUse = (session: string) => connectors.usesComputer(context.sessions.placeOf(session));
 
-  function publish(session: string): void {
-    const status = context.sessions.status(session);
-    if (status) notices.publish({ type: "session", status });
-  }
-
   function release(): void {
     if (!use) return;
     const { stop, questions, idle } = use;
@@ -125,7 +120,7 @@ export function createComputerUse(
     const isAsking = Boolean(context.sessions.status(session)?.pending_permission);
     if (use.calls > 0 || isAsking) return void use.idle.refresh();
     release();
-    publish(session);
+    context.sessions.announce(session);
   }
 
   async function keepBusy<Result>(own: Use, work: () => Promise<Result>): Promise<Result> {
@@ -168,7 +163,7 @@ export function createComputerUse(
         ready: null,
         isUnsupported: false,
       };
-      publish(session);
+      context.sessions.announce(session);
     }
     const own = use;
     own.ready ??= released.then(() => prepare(own.stop.signal));
@@ -208,7 +203,7 @@ export function createComputerUse(
       stopping.add(session);
       if (use?.session === session) {
         release();
-        publish(session);
+        context.sessions.announce(session);
       }
       try {
         await ending;

@@ -80,15 +80,10 @@ export function createContinuations(context: RuntimeContext): Continuations {
       })
       .immediate();
     notices.publish({ type: "event", session_id: key.session_id, event });
-    tell(key.session_id);
+    context.sessions.announce(key.session_id);
     return move;
   }
   const change = (key: MoveKey, fields: MoveChange) => record(key, () => moves.change(key, fields));
-  function tell(session: string): void {
-    const status = context.sessions.status(session);
-    if (status) notices.publish({ type: "session", status });
-  }
-
   function endSession(id: string): void {
     if (!store.get(id)) return;
     context.sessions.cancel(id, false).catch((error: unknown) => {
@@ -264,7 +259,7 @@ export function createContinuations(context: RuntimeContext): Continuations {
       store.transfer(key.session_id, target);
       return moves.change(key, { phase: "complete", throughSeq: store.lastSeq(key.session_id) });
     });
-    tell(target);
+    context.sessions.announce(target);
     log("info", "A chat moved to another AI app", { ...key, harness: done.status.selected?.harness });
   }
 

@@ -55,8 +55,7 @@ export function createSessions(context: RuntimeContext): Sessions {
         })
         .immediate();
       for (const event of stored) notices.publish({ type: "event", session_id: id, event });
-      const status = change && statusOf(id);
-      if (status) notices.publish({ type: "session", status });
+      if (change) announce(id);
     };
   }
 
@@ -97,6 +96,10 @@ export function createSessions(context: RuntimeContext): Sessions {
 
   const statusesOf = (ids: readonly string[]) => describeSessions(context, store, ids, (id) => live.get(id));
   const statusOf = (id: string): SessionStatus | null => statusesOf([id])[0] ?? null;
+  function announce(id: string): void {
+    const status = statusOf(id);
+    if (status) notices.publish({ type: "session", status });
+  }
 
   /** Lets the first message of a session go to the AI app, once that has quota for it. */
   function deliverFirst(id: string): void {
@@ -124,8 +127,7 @@ export function createSessions(context: RuntimeContext): Sessions {
   async function spawn(request: SpawnRequest, occasion?: SpawnOccasion): Promise<SpawnOutput> {
     const output = await storeNewSession({ context, store, deliveries, requireRoom }, request, occasion);
     const id = output.session_id;
-    const status = statusOf(id);
-    if (status) notices.publish({ type: "session", status });
+    announce(id);
     deliverFirst(id);
     return output;
   }
@@ -225,6 +227,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     },
 
     status: statusOf,
+    announce,
     statuses: (ids = store.openIds()) => statusesOf(ids),
     list({ open, before, limit }) {
       const sessions = store.page(open, before, limit);

@@ -102,6 +102,8 @@ export interface Sessions {
 
   /** Null for a session that does not exist. */
   status(id: string): SessionStatus | null;
+  /** Tells the application how a session is now. */
+  announce(id: string): void;
   /** Of these sessions, as far as they exist, or of every one that can still take a message, the newest first. */
   statuses(ids?: readonly string[]): readonly SessionStatus[];
   list(page: {

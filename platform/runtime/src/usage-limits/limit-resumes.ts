@@ -103,8 +103,7 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     if (isStopped || resuming.has(session) === resumes) return;
     if (resumes) resuming.add(session);
     else resuming.delete(session);
-    const status = context.sessions.status(session);
-    if (status) notices.publish({ type: "session", status });
+    context.sessions.announce(session);
   }
 
   function giveUp(session: string): void {
