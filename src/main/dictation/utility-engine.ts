@@ -1,6 +1,7 @@
 import { EngineFailureSchema, type EngineRequest, EngineSuccessSchema } from "@mivo/shared/dictation/engine";
 import type { DictationFailure } from "@mivo/shared/dictation/failure";
 import { recordDictationActivity, recordDictationExit } from "@mivo/shared/report/activity";
+import { isAbortError } from "@mivo/shared/runtime/calling/call-failure";
 import type { z } from "zod";
 import { createSignal } from "../app/signal";
 import type { UtilityProcess } from "../host";
@@ -38,8 +39,6 @@ const quietTimer: Timer = (run, ms) => {
 
 const failure = (reason: Exclude<DictationFailure["reason"], "native_failure">, message: string) =>
   new DictationInferenceError({ reason }, message);
-
-const isAbort = (error: unknown) => error instanceof Error && error.name === "AbortError";
 
 interface WorkerOptions {
   readonly process: UtilityProcess;
@@ -123,7 +122,7 @@ function createWorker({ process, timer, onStop }: WorkerOptions) {
     const discarded = ask({ action: "discard" });
     becomeIdle(
       discarded.catch((error) => {
-        if (!isAbort(error))
+        if (!isAbortError(error))
           reportMainError(DictationInferenceError.from(error, "Dictation utility discard failed"), {
             site: "main.dictation",
           });

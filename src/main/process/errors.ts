@@ -1,5 +1,6 @@
 import type { FailureKind } from "@mivo/shared/report/contract";
 import { causeChain } from "@mivo/shared/values/cause-chain";
+import { fieldOf } from "@mivo/shared/values/field-of";
 
 /** Where a handled error happened and what is known about it. */
 export interface MainReportContext {
@@ -39,7 +40,7 @@ const CODE = /^[A-Z][A-Z0-9_]{0,31}$/;
 
 /** The code of a system or database error, "unknown" for everything that has none. */
 export function errorCode(error: unknown): string {
-  const code = field(error, "code");
+  const code = fieldOf(error, "code");
   return typeof code === "string" && CODE.test(code) ? code : "unknown";
 }
 
@@ -66,13 +67,13 @@ export const resourceKindOfExitCode = (code: number | null): "memory" | undefine
 /** Tells whether a failure, or one that caused it, came from a full disk or a lack of memory. */
 export function classifyResourceFailure(error: unknown): ResourceKind | undefined {
   for (const cause of causeChain(error)) {
-    const code = field(cause, "code");
+    const code = fieldOf(cause, "code");
     if (code === "out_of_resources") {
-      const resource = field(field(cause, "details"), "resource");
+      const resource = fieldOf(fieldOf(cause, "details"), "resource");
       return resource === "disk" || resource === "memory" ? resource : undefined;
     }
     // A file watcher that ran out of watches says ENOSPC, too; the disk is not full.
-    const outOfWatches = code === "ENOSPC" && field(cause, "syscall") === "watch";
+    const outOfWatches = code === "ENOSPC" && fieldOf(cause, "syscall") === "watch";
     const kind = outOfWatches ? undefined : resourceKindOfCode(code);
     if (kind) return kind;
   }
@@ -81,9 +82,5 @@ export function classifyResourceFailure(error: unknown): ResourceKind | undefine
 
 /** Like `classifyResourceFailure`, and also knows results that carry the code as their `errno`. */
 export const isResourceExhausted = (error: unknown): boolean =>
-  causeChain(error).some((cause) => resourceKindOfCode(field(cause, "errno")) !== undefined) ||
+  causeChain(error).some((cause) => resourceKindOfCode(fieldOf(cause, "errno")) !== undefined) ||
   classifyResourceFailure(error) !== undefined;
-
-/** A member of whatever was thrown. */
-const field = (value: unknown, name: string): unknown =>
-  typeof value === "object" && value !== null ? Reflect.get(value, name) : undefined;

@@ -3,6 +3,7 @@ import { type UpdateInstallActivity, UpdateInstallActivitySchema } from "@mivo/s
 import type { UpdateFailure } from "@mivo/shared/report/contract";
 import { errorClassName } from "@mivo/shared/report/stack";
 import { causeChain } from "@mivo/shared/values/cause-chain";
+import { fieldOf } from "@mivo/shared/values/field-of";
 
 export type FailedStatus = Extract<UpdateStatus, { readonly state: "failed" }>;
 export type UpdateStage = FailedStatus["stage"];
@@ -51,18 +52,15 @@ export const isReplacedRelease = (error: unknown): boolean => httpStatusOf(error
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : "");
 
-const field = (error: unknown, name: string): unknown =>
-  typeof error === "object" && error !== null ? Reflect.get(error, name) : undefined;
-
 function codeOf(error: unknown): string | undefined {
-  const code = field(error, "code");
+  const code = fieldOf(error, "code");
   if (typeof code === "string" && SDK_CODE.test(code)) return code;
   const message = messageOf(error);
   return NETWORK_MESSAGE.exec(message)?.[1] ?? (message === "Request timed out" ? "ETIMEDOUT" : undefined);
 }
 
 function httpStatusOf(error: unknown, code: string | undefined): number | undefined {
-  const told = field(error, "statusCode");
+  const told = fieldOf(error, "statusCode");
   if (typeof told === "number" && Number.isInteger(told) && told >= 100 && told <= 599) return told;
   if (code === "ERR_UPDATER_CHANNEL_FILE_NOT_FOUND") return 404;
   const status = Number(REFUSED_DOWNLOAD.exec(messageOf(error))?.[1]);
@@ -90,7 +88,7 @@ export function classifyInstallFailure(
   platform: NodeJS.Platform,
 ): { readonly activity: UpdateInstallActivity; readonly cause: NonNullable<FailedStatus["cause"]> } {
   const code = causeChain(error)
-    .map((cause) => field(cause, "code"))
+    .map((cause) => fieldOf(cause, "code"))
     .find((found) => typeof found === "string");
   const install_errno = ErrnoSchema.catch("other").parse(code);
   const install_error_class = ErrorClassSchema.catch("other").parse(errorClassName(error));

@@ -15,6 +15,7 @@ import {
 } from "@mivo/shared/runtime/protocol/errors";
 import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { causeChain } from "@mivo/shared/values/cause-chain";
+import { fieldOf } from "@mivo/shared/values/field-of";
 import { sendTelemetry } from "./send";
 
 /** Errors that were reported, or found to be no fault: neither they nor what wraps them is reported again. */
@@ -28,9 +29,7 @@ export function sendHandledReport(
 ): void {
   if (context.expected === "negotiation" || isAppUpdatedError(error)) return;
   const chain = causeChain(error);
-  const code = RuntimeErrorCodeSchema.catch("internal_error").parse(
-    context.code ?? propertyOf(error, "code"),
-  );
+  const code = RuntimeErrorCodeSchema.catch("internal_error").parse(context.code ?? fieldOf(error, "code"));
   const isFault =
     context.expected === undefined &&
     !chain.some(isNoFault) &&
@@ -42,18 +41,14 @@ export function sendHandledReport(
 }
 
 function isNoFault(error: object): boolean {
-  const code = propertyOf(error, "code");
+  const code = fieldOf(error, "code");
   return (
     settled.has(error) ||
-    propertyOf(error, "name") === "AbortError" ||
+    fieldOf(error, "name") === "AbortError" ||
     isConnectionLost(error) ||
     isExpectedRefusal(error) ||
     (typeof code === "string" && USER_LIMIT_CODES.has(code))
   );
-}
-
-function propertyOf(value: unknown, name: string): unknown {
-  return typeof value === "object" && value !== null ? Reflect.get(value, name) : undefined;
 }
 
 function handledReport(
@@ -115,7 +110,7 @@ function recordReadError(error: unknown) {
   const { error_class, sdk_code, rpc_code } = RecordReadErrorSchema.shape;
   const [errorClass] = errorClassName(error).split(":");
   // The codes of the MCP client are texts, those of a refusal numbers; a DOMException has old numbers of its own.
-  const code = errorClass === "DOMException" ? undefined : propertyOf(error, "code");
+  const code = errorClass === "DOMException" ? undefined : fieldOf(error, "code");
   return {
     error_class: error_class.catch("other").parse(errorClass),
     sdk_code: sdk_code.safeParse(code).data,

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { fieldOf } from "../../values/field-of";
 import { OFFLINE_CODES } from "../protocol/errors";
 import type { ToolTraits } from "../protocol/tools/define";
 
@@ -115,6 +116,6 @@ export function isLostRecordConnection(
 /** Whether the error says that the way to the Runtime, or the network, is gone. */
 export function isConnectionLost(error: unknown): boolean {
   if (hasClientCode(error, "CONNECTION_CLOSED", "NOT_CONNECTED")) return true;
-  const code = typeof error === "object" && error !== null && "code" in error ? error.code : undefined;
+  const code = fieldOf(error, "code");
   return typeof code === "string" && OFFLINE_CODES.has(code);
 }
