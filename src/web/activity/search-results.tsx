@@ -3,6 +3,7 @@ import {
   type ChatSearchSnippet,
   PERSONAL_GROUP_ID,
 } from "@mivo/shared/runtime/protocol/tools/chats";
+import { inOneLine } from "@mivo/shared/values/one-line";
 import { searchTerms } from "@mivo/shared/values/search-words";
 import { type MouseEvent, useMemo } from "react";
 import { markdownPlainText } from "../chat/markdown/plain-text";
@@ -79,7 +80,7 @@ export function ActivitySearchResults({ entries, loading, query, records, now }:
 
 /** Part of a message on few lines: without the marks of formatted text, and with signs where it was cut. */
 function shownSnippet({ text, byte_offset, next_offset }: ChatSearchSnippet): string {
-  const plain = markdownPlainText(text).replace(/\s+/g, " ").trim();
+  const plain = inOneLine(markdownPlainText(text));
   return `${byte_offset > 0 ? "… " : ""}${plain}${next_offset === null ? "" : " …"}`;
 }
 

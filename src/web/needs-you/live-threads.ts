@@ -6,7 +6,7 @@ import type { ChatViewRow } from "../stores/chats-view";
 import type { RecordRow } from "../stores/records";
 import { getSessionEvents } from "../stores/session-events";
 import { ownerOfSession } from "../stores/session-parents";
-import { findSession, getSessionStatus } from "../stores/sessions";
+import { getSessionStatus, sessionState } from "../stores/sessions";
 import type { HistoryNeeds } from "../sync/session-histories";
 import { buildThreadRow, byActivity, type ThreadParts, type ThreadRow } from "./thread-rows";
 
@@ -42,17 +42,16 @@ export function createLiveThreads() {
   const ended = new Map<string, { readonly withHistory: boolean }>();
   let needs: ThreadNeeds | null = null;
 
-  const stateOf = (sessionId: string) => getSessionStatus(sessionId)?.state ?? findSession(sessionId)?.state;
   const sources = {
     statusOf: getSessionStatus,
-    stateOf,
+    stateOf: sessionState,
     logOf: getSessionEvents,
     coworkerName: (id: string) => names.get(id),
     waitingIn: (sessionId: string) => waiting.get(sessionId) ?? 0,
   };
 
   function noteEnd(sessionId: string): void {
-    const state = stateOf(sessionId);
+    const state = sessionState(sessionId);
     const threadId = bySession.get(sessionId);
     const isEnded = threadId !== undefined && state !== undefined && !isOpenSessionState(state);
     const withHistory = isEnded && (state === "failed" || threadId === watched);

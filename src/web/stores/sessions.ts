@@ -1,4 +1,5 @@
 import { clearRelayWaits } from "@mivo/shared/runtime/calling/relay-wait";
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
@@ -133,6 +134,10 @@ const byId = memoizeByObject(
 );
 
 export const findSession = (id: string): SessionListEntry | undefined => byId(getSessions()).get(id);
+
+/** Where the session stands, by whichever word of the Runtime is the latest. */
+export const sessionState = (id: string): SessionState | undefined =>
+  getSessionStatus(id)?.state ?? findSession(id)?.state;
 
 export function useSessionList(): SessionList {
   return useStore(sessionListStore);

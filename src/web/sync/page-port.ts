@@ -4,7 +4,7 @@ import { getTextLocale } from "../i18n/store";
 import { accountStore } from "../stores/account";
 import { hasCurrentAppApi } from "../stores/connection";
 import { settingsStore } from "../stores/records";
-import { findSession, getSessionStatus } from "../stores/sessions";
+import { sessionState } from "../stores/sessions";
 import { isReadOnly } from "../ui/read-only";
 
 /** Lets the shared code that calls the Runtime ask what the page knows. */
@@ -14,7 +14,7 @@ export function installPagePort(viewsAvailable: () => boolean): void {
     isReadOnly,
     locale: getTextLocale,
     isCurrentAppApi: hasCurrentAppApi,
-    sessionState: (id) => getSessionStatus(id)?.state ?? findSession(id)?.state ?? null,
+    sessionState: (id) => sessionState(id) ?? null,
     isLocalHost: () => bridgeOf()?.features.localHost,
     account: () => accountStore.getSnapshot().account,
     settings: settingsStore.getSnapshot,

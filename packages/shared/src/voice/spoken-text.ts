@@ -1,5 +1,6 @@
 import type { Nodes, Root } from "mdast";
 import { readMarkdown } from "../values/markdown";
+import { inOneLine } from "../values/one-line";
 import { utf8Length } from "../values/utf8";
 import { type VoiceLocale, VoiceLocaleSchema, voiceLocaleOf } from "./contract";
 
@@ -107,7 +108,7 @@ const isRead = (node: Nodes) => node.type === "root" || node.type === "list" || 
 function paragraphs(node: Nodes): string[] {
   if (isRead(node)) return node.children.flatMap(paragraphs);
   if (node.type !== "paragraph") return [];
-  const text = node.children.map(inlineText).join("").replace(/\s+/g, " ").trim();
+  const text = inOneLine(node.children.map(inlineText).join(""));
   // A table's first line looks like this until its second one is there.
   return [text.startsWith("|") ? "" : text];
 }

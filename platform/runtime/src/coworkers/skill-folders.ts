@@ -13,6 +13,7 @@ import { dirname, join, relative, sep } from "node:path";
 import { replaceFileSync } from "@mivo/node/replace-file";
 import { FILE_BYTES } from "@mivo/shared/marketplace/contract";
 import { checkFiles, PackageFault } from "@mivo/shared/marketplace/package";
+import { inOneLine } from "@mivo/shared/values/one-line";
 import type { TarFile } from "@mivo/shared/values/tar";
 import { coworkerFolder, isRealFolder, leadsNowhere, makeCoworkerFolder } from "../folders/own-folders";
 import { isWithin } from "../folders/work-folders";
@@ -31,11 +32,9 @@ export interface SkillText {
   readonly instructions: string;
 }
 
-const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
-
 /** The description stands in a block of its own, in which no character has a meaning. */
 const skillFileText = ({ skill, name, description, instructions }: SkillText): string =>
-  `---\nname: ${skill}\ndescription: >-\n  ${oneLine(description)}\n---\n\n# ${oneLine(name)}\n\n${instructions.trim()}\n`;
+  `---\nname: ${skill}\ndescription: >-\n  ${inOneLine(description)}\n---\n\n# ${inOneLine(name)}\n\n${instructions.trim()}\n`;
 
 const skillFolder = (directory: string, coworker: string, skill: string) =>
   join(coworkerFolder(directory, coworker), "skills", skill);

@@ -1,3 +1,4 @@
+import { inOneLine } from "@mivo/shared/values/one-line";
 import type { RuntimeContext } from "../context";
 import { coworkerFolder } from "../folders/own-folders";
 import type { Records } from "../records/records";
@@ -73,8 +74,6 @@ export function conversationContext(
   ];
   return parts.length > 0 ? parts.join("\n\n") : null;
 }
-
-const inOneLine = (text: string) => text.replace(/\s+/g, " ").trim();
 
 /** Some apps name a conversation after how it begins, and that is with what Mivo tells them. */
 export function isNamedByContext(title: string, context: string | null): boolean {

@@ -3,8 +3,8 @@ import type { ToolArgumentsOf } from "@mivo/shared/runtime/protocol/tools/define
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf, findChat } from "../../stores/records";
+import { sessionState } from "../../stores/sessions";
 import { resumeWarm } from "../../sync/session-readers";
-import { sessionState } from "./payload";
 
 // An AI app takes seconds to start. It does so while the person still writes or speaks.
 

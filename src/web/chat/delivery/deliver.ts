@@ -22,7 +22,7 @@ import {
   updateOutgoingMessage,
 } from "../../stores/send-queue";
 import { isEndedState } from "../../stores/session-status";
-import { getSessionStatus, subscribeSessionStatuses } from "../../stores/sessions";
+import { getSessionStatus, sessionState, subscribeSessionStatuses } from "../../stores/sessions";
 import { childStop, linkChildStop } from "../../stores/stops";
 import { deliveryConfirmed } from "./confirm";
 import { recoverChatLineage } from "./continuation/lineage";
@@ -37,14 +37,7 @@ import {
   stopOutcome,
   withRecoveredKept,
 } from "./outcome";
-import {
-  contextOf,
-  deliveryTool,
-  limitsFor,
-  resendWithoutModeAllowed,
-  sendPayload,
-  sessionState,
-} from "./payload";
+import { contextOf, deliveryTool, limitsFor, resendWithoutModeAllowed, sendPayload } from "./payload";
 import { withModeRecovery } from "./recovery";
 import { doneSessionModeDelta } from "./session-options";
 import { refreshSessionStatus } from "./status-check";

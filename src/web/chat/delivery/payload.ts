@@ -1,12 +1,12 @@
 import type { RuntimeCallFailure } from "@mivo/shared/runtime/calling/call";
-import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { contentBy } from "@mivo/shared/runtime/protocol/history-content";
 import { withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
 import { sendOrSteer } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { withLimitContext } from "../../limits/context";
 import { type DeliveryTool, type Message, standingDispatch } from "../../stores/message";
 import { findChat } from "../../stores/records";
-import { findSession, getSessionStatus } from "../../stores/sessions";
+import { findSession, sessionState } from "../../stores/sessions";
 import { MovingSchema } from "./continuation/lineage";
 import type { Delivery } from "./deliver";
 import { chatIdOf } from "./outcome";
@@ -37,10 +37,6 @@ export function sendPayload(delivery: Delivery, sessionId: string) {
     ...(attachments && { attachments }),
   };
 }
-
-/** Where the session stands, by whichever word of the Runtime is the latest. */
-export const sessionState = (sessionId: string): SessionState | undefined =>
-  getSessionStatus(sessionId)?.state ?? findSession(sessionId)?.state;
 
 /** The tool that takes the message. Files never interrupt a turn; a repeated message goes the way it went before. */
 export function deliveryTool(sessionId: string, message: Message): DeliveryTool {

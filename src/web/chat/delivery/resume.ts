@@ -6,6 +6,7 @@ import { resumeLimitsRefusal } from "../../limits/chat-gates";
 import { currentRuntime } from "../../stores/current-runtime";
 import { type LaunchEntry, launchOnce } from "../../stores/launches";
 import { activeSessionOf } from "../../stores/records";
+import { sessionState } from "../../stores/sessions";
 import { childStop, pendingStop, setPendingStop } from "../../stores/stops";
 import { recoverChatLineage } from "./continuation/lineage";
 import { continuationBlocksWork } from "./continuation/rules";
@@ -21,7 +22,6 @@ import {
   sendSucceeded,
   stopOutcome,
 } from "./outcome";
-import { sessionState } from "./payload";
 import { withModeRecovery } from "./recovery";
 import { resumeOptions } from "./session-options";
 import { lastEventAt, refreshSessionStatus } from "./status-check";

@@ -5,11 +5,11 @@ import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { hasCurrentAppApi } from "../../stores/connection";
 import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf } from "../../stores/records";
+import { sessionState } from "../../stores/sessions";
 import { type PendingStop, pendingStop, setPendingStop } from "../../stores/stops";
 import { mutateChatContinuation } from "./continuation/cancel";
 import { continuationBlocksWork } from "./continuation/rules";
 import { chatCommandFailed, chatIdOf, offlineFailure, type SendResult, sendSucceeded } from "./outcome";
-import { sessionState } from "./payload";
 import { showStatus } from "./status-check";
 
 /** Stops a session; null when that worked. Whoever asks while a stop is under way shares its outcome. */

@@ -1,4 +1,5 @@
 import { readMarkdown } from "@mivo/shared/values/markdown";
+import { inOneLine } from "@mivo/shared/values/one-line";
 import type { Nodes } from "mdast";
 
 /** The words of a markdown text, each block on a line of its own. */
@@ -41,5 +42,5 @@ function separatorIn({ type }: Nodes): string {
 /** The first line that says something, without markup; empty when none does. */
 export function markdownFirstLine(markdown: string): string {
   const lines = markdownPlainText(markdown).split("\n");
-  return lines.map((line) => line.replace(/\s+/g, " ").trim()).find((line) => line !== "") ?? "";
+  return lines.map(inOneLine).find((line) => line !== "") ?? "";
 }

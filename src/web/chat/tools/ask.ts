@@ -9,6 +9,7 @@ import {
   type ToolKind,
 } from "@mivo/shared/tools/tables";
 import { withHiddenShown } from "@mivo/shared/values/hidden-characters";
+import { inOneLine } from "@mivo/shared/values/one-line";
 import { splitAtBlankLines } from "./blank-lines";
 import { readCommandInput } from "./command-input";
 import { describeToolFacts, type ToolFacts, toolInputPaths, websiteOf } from "./facts";
@@ -358,7 +359,7 @@ const NAMED_COMMAND_LENGTH = 60;
 
 /** A command as it stands within a sentence. */
 function commandName(command: string): string {
-  const line = withHiddenShown(command.replace(/\s+/g, " ").trim());
+  const line = withHiddenShown(inOneLine(command));
   return line.length > NAMED_COMMAND_LENGTH ? `${line.slice(0, NAMED_COMMAND_LENGTH).trimEnd()}…` : line;
 }
 

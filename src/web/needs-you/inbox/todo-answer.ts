@@ -1,11 +1,11 @@
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
-import { sessionState } from "../../chat/delivery/payload";
 import { resumeAndSend } from "../../chat/delivery/resume-and-send";
 import { sendChatMessage } from "../../chat/delivery/send-message";
 import { writeMessage } from "../../chat/delivery/write-message";
 import { findMessage, type Message } from "../../stores/message";
 import { removeRecord } from "../../stores/record-write";
 import { activeSessionOf } from "../../stores/records";
+import { sessionState } from "../../stores/sessions";
 
 /** What the person has to say about a to-do. */
 export type TodoAnswer =

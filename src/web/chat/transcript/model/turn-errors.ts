@@ -1,5 +1,6 @@
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
+import { inOneLine } from "@mivo/shared/values/one-line";
 import { detectLoginRequired } from "../../../engines/apps/login-detection";
 import { type EventLog, logReducer } from "../../../stores/event-log";
 import { memoizeByObject } from "../../../stores/memo";
@@ -57,20 +58,16 @@ export function errorEchoTest(
 
 /** AI apps repeat a message without its prefix, with more behind it, or only its first part. */
 export function messageEchoMatcher(message: string): (text: string) => boolean {
-  const whole = collapseSpace(message).replace(/…$/, "");
+  const whole = inOneLine(message).replace(/…$/, "");
   const withoutPrefix = whole.replace(/^[\w-]+: /, "");
   if (withoutPrefix === "") return () => false;
   return (text) => {
-    const repeated = collapseSpace(text);
+    const repeated = inOneLine(text);
     if (repeated === "") return false;
     return [whole, withoutPrefix].some(
       (form) => repeated.startsWith(form) || form.startsWith(`${repeated};`),
     );
   };
-}
-
-function collapseSpace(text: string): string {
-  return text.replace(/\s+/g, " ").trim();
 }
 
 const lastOpener = logReducer<EventOf<"user_message"> | null>(null, (known, event) =>
