@@ -154,6 +154,35 @@ it("falls silent when it is interrupted, and hears what interrupts", async () =>
   expect(state()).toBe("speaking");
 });
 
+it("hears who talks on while their last words are on their way", async () => {
+  const answers: ((isSent: boolean) => void)[] = [];
+  const sent: string[] = [];
+  const { loop, heard, frames, state, says } = startCall({
+    send(text) {
+      sent.push(text);
+      return new Promise((resolve) => answers.push(resolve));
+    },
+  });
+  await loop.start();
+  await says("Go to the city.");
+  await says("And come back.");
+  frames(2, 0.9);
+  expect([state(), sent]).toEqual(["sending", ["Go to the city."]]);
+  answers.shift()?.(true);
+  await settle();
+  frames(1, 0);
+  await settle();
+  expect([state(), sent, heard]).toEqual([
+    "sending",
+    ["Go to the city.", "And come back."],
+    [(3 + SILENT_FRAMES) * FRAME, (3 + SILENT_FRAMES) * FRAME],
+  ]);
+  answers.shift()?.(true);
+  await settle();
+  await loop.flushDictation();
+  expect(heard.at(-1)).toBe(3 * FRAME);
+});
+
 it("can be interrupted also where it says something again", async () => {
   const { loop, say, told, state, says } = startCall();
   await loop.start();

@@ -188,6 +188,8 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
   let turn: Turn | null = null;
   let finishing: Promise<void> = Promise.resolve();
   let preRoll: SoundFrame | null = null;
+  /** Heard while what the person said before is on its way. */
+  let unheard: { readonly pcm: SoundFrame; readonly probability: number }[] = [];
   let reply: SpokenReply | null = null;
   /** Its message had not arrived yet when the coworker began with something else. */
   let parked: SpokenReply | null = null;
@@ -396,6 +398,7 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
     capture = null;
     turn = null;
     preRoll = null;
+    unheard = [];
     opened?.abort();
     dropped?.transcription.cancel();
     meter.set(SPECTRUM_FLOOR);
@@ -425,7 +428,9 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
     try {
       await collaborators.capture(
         (pcm, probability) => {
-          if (isCurrent()) hear(opened, pcm, probability);
+          if (!isCurrent()) return;
+          unheard.push({ pcm, probability });
+          catchUp(opened);
         },
         opened.signal,
         (spectrum) => {
@@ -464,6 +469,15 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
     preRoll = null;
     turn = { transcription, samples: first?.length ?? 0, silence: 0 };
     if (first) transcription.feed(first);
+  }
+
+  /** Who talks on while their last words are sent loses none of the next. */
+  function catchUp(own: AbortController): void {
+    while (!is("sending")) {
+      const frame = unheard.shift();
+      if (!frame) return;
+      hear(own, frame.pcm, frame.probability);
+    }
   }
 
   function hear(own: AbortController, pcm: SoundFrame, probability: number): void {
@@ -571,8 +585,13 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
       await listen(own, !thinking);
     },
     async flushDictation() {
-      if (turn && capture && call && !is("sending")) finishing = endTurn(turn, capture);
-      await finishing;
+      for (;;) {
+        await finishing;
+        if (!capture) return;
+        catchUp(capture);
+        if (!turn) return;
+        if (!is("sending")) finishing = endTurn(turn, capture);
+      }
     },
     openKeyboard() {
       if (composer.getSnapshot().view !== "voice") return;
