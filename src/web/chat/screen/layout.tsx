@@ -88,7 +88,7 @@ export function ChatLayout(props: ChatLayoutProps) {
                 : undefined
             }
             jumpLabel={text("chat.newMessages")}
-            className={`flex flex-col gap-space-16 py-space-20 group-has-[~*_[data-in-call]]/transcript:pb-voice-end-clearance ${COLUMN_CLASS}`}
+            className={`flex flex-col gap-space-16 py-space-20 group-has-[~*_[data-in-call]]/transcript:pb-[calc(var(--spacing-space-20)+var(--spacing-voice-end-clearance))] ${COLUMN_CLASS}`}
           >
             {!isReadOnly && <BannerSlot banner={banner} />}
             {children}

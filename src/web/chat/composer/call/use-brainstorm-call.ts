@@ -7,7 +7,7 @@ import { useStableCallback } from "../../../hooks/stable-callback";
 import { joinTexts } from "../../../stores/draft";
 import type { SendOptions } from "../../../stores/message";
 import { pressedKey } from "../../../ui/keys";
-import { showErrorToast } from "../../../ui/toasts";
+import { dismissToastsByTitle, showErrorToast } from "../../../ui/toasts";
 import { bindBrainstormLoop } from "../../../voice/bind-loop";
 import { coworkerReplyLocale, isInsideOverlay, watchSessionForVoice } from "../../../voice/chat-adapters";
 import { keepCoworkerAwake } from "../../delivery/awake";
@@ -63,6 +63,7 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
     return { working, approval: approval || waitsForPerson };
   });
   const start = useStableCallback((loop: BrainstormLoop) => {
+    dismissToastsByTitle(FAILED.key);
     keepCoworkerAwake(chatId);
     const isNew = model.turns.length + model.queued.length === 0;
     return loop.start(running, greets && isNew && !running);
@@ -105,13 +106,14 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
   return { loop, isConnected };
 }
 
+const FAILED = { key: "call.failure.title" } as const;
+
 function tellFailure(data: CallFailureData, retry: () => void): void {
-  const title = { key: "call.failure.title" } as const;
   const activity = recordCallFailure(data);
-  showErrorToast(title, {
+  showErrorToast(FAILED, {
     detail: { key: failureDetail(data) },
     retry,
-    report: { code: title.key, activity },
+    report: { code: FAILED.key, activity },
     reportAlways: true,
   });
 }
