@@ -83,6 +83,8 @@ export function serveSpeakingThread(): void {
         if (work.type === "load") {
           await load(work);
           tell({ type: "ready", id, locale: work.locale });
+          // The first words take twice as long as any others, so nobody waits for those.
+          speakers.get(work.locale)?.("Hello", 1, () => true);
         } else speak(work);
       } catch {
         tell({ type: "error", id });
