@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { replaceFile } from "@mivo/node/replace-file";
 import { SCHEMA_VERSION } from "@mivo/shared/store-schema/version";
 import { z } from "zod";
-import { readJsonOrNull } from "../files/shared-file";
+import { readJsonOrNull } from "./shared-file";
 
 /** Which version last started on a user-data folder, and the newest store that it can read. */
 export const AppInfoSchema = z.object({

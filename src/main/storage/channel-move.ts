@@ -4,7 +4,6 @@ import { appRequests } from "@mivo/shared/bridge/requests/app";
 import { SCHEMA_VERSION } from "@mivo/shared/store-schema/version";
 import { APP_IDENTITIES, type BuildInfo, buildChannel } from "../app/release-channel";
 import { registerChannel } from "../app/request-channel";
-import { readJsonOrNull } from "../files/shared-file";
 import type { HostChannels } from "../host";
 import type { ProcessRunner } from "../process/runner";
 import { isRecordedRunning } from "../process/start-time";
@@ -14,6 +13,7 @@ import { runtimeDirectory } from "../runtime/paths";
 import { readAppInfo } from "./app-info";
 import { readInstanceRecord } from "./instance";
 import { runStoreCommand } from "./prepare";
+import { readJsonOrNull } from "./shared-file";
 import { acquireTransferLock, type ProcessIdentity } from "./transfer-lock";
 import { requestStableQuit } from "./transfer-quit";
 

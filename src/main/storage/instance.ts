@@ -2,7 +2,7 @@ import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { replaceFile } from "@mivo/node/replace-file";
 import { z } from "zod";
-import { readJsonOrNull } from "../files/shared-file";
+import { readJsonOrNull } from "./shared-file";
 
 /** Which process runs on a user-data folder. Its start time tells it from a later one with the same id. */
 export const InstanceRecordSchema = z.object({

@@ -6,7 +6,6 @@ import { z } from "zod";
 import { currentLocale } from "../app/locale";
 import { type MainMessageKey, mainMessage } from "../app/messages";
 import type { BuildInfo } from "../app/release-channel";
-import { readTextOrNull } from "../files/shared-file";
 import type { HostApp, HostDialogs } from "../host";
 import { reportMainError } from "../process/errors";
 import { runPatiently } from "../process/patient-run";
@@ -18,6 +17,7 @@ import { storeMode } from "../runtime/head-start";
 import { locateMivo, type RuntimeLocator } from "../runtime/locate";
 import { runtimeDirectory } from "../runtime/paths";
 import { readToolFailures, type ToolFailure } from "../runtime/tool-lines";
+import { readTextOrNull } from "./shared-file";
 import { guardsBetaStartup, startStartupRecords } from "./startup-records";
 import { acquireTransferLock } from "./transfer-lock";
 

@@ -3,10 +3,10 @@ import { mkdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { createFile } from "@mivo/node/create-file";
 import { z } from "zod";
-import { readTextOrNull, removeIfUnchanged } from "../files/shared-file";
 import { isMissingFileError, reportMainError } from "../process/errors";
 import type { ownIdentity } from "../process/start-time";
 import { InstanceRecordSchema } from "./instance";
+import { readTextOrNull, removeIfUnchanged } from "./shared-file";
 
 // One process at a time may replace what lies in a user-data folder. It says so in a lock file there, which other
 // installations of Mivo respect; the lock of a process that has died is taken over, one taker at a time.

@@ -6,9 +6,9 @@ import { replaceFile } from "@mivo/node/replace-file";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import { z } from "zod";
 import type { ReleaseChannel } from "../app/release-channel";
-import { readJsonOrNull, readTextOrNull, removeIfUnchanged } from "../files/shared-file";
 import { reportMainError, reportTo } from "../process/errors";
 import { readInstanceRecord } from "./instance";
+import { readJsonOrNull, readTextOrNull, removeIfUnchanged } from "./shared-file";
 import type { ProcessIdentity } from "./transfer-lock";
 import { watchFileChange } from "./watch-file";
 

@@ -23,15 +23,15 @@ import { z } from "zod";
 import { AccountHttpError } from "../account/api";
 import { DictationInferenceError } from "../dictation/inference-error";
 import { isResourceExhausted, type MainReportContext } from "../process/errors";
+import type { QuitDiagnostics } from "../start/quit";
+import { buildTags, type LaunchContext, releaseOf, type TelemetryConfig } from "./config";
+import { settleWithin } from "./health";
 import {
   proxyPublishTimeoutDetail,
   proxyResolveTimeoutDetail,
   startTimeTimeoutDetail,
   startupExitCodesDetail,
-} from "../process/report-details";
-import type { QuitDiagnostics } from "../start/quit";
-import { buildTags, type LaunchContext, releaseOf, type TelemetryConfig } from "./config";
-import { settleWithin } from "./health";
+} from "./report-details";
 
 // Which failures of the main process are worth a report, and the events that they and other notable moments become.
 

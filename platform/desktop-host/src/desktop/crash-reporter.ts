@@ -1,8 +1,8 @@
 import { mkdirSync, readdirSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { watchFolder } from "@mivo/node/watch-folder";
 import type { HostCrashReporter } from "../../../../src/main/host";
+import { watchFolder } from "./watch-folder";
 
 const DUMP = /\.dmp$/;
 

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { processStart } from "@mivo/node/process-start";
-import { watchFolder } from "@mivo/node/watch-folder";
+import { watchFolder } from "./watch-folder";
 
 /** What a start that was turned away hands to the instance that runs. */
 interface SecondInstance {

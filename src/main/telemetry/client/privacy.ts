@@ -17,12 +17,12 @@ import { INLINE_CREDENTIAL_HEADER, scrubSerializedHeaders } from "@mivo/shared/r
 import { matchEnd, quotedEnd, replaceValues } from "@mivo/shared/redaction/value-end";
 import { PageTransitionSchema, VadCaptureSchema } from "@mivo/shared/report/contract";
 import type { Breadcrumb, Client, Event } from "@sentry/core";
+import { normalizeInstallStderr } from "../../updates/stderr-tail";
 import {
   proxyPublishTimeoutDetail,
   proxyResolveTimeoutDetail,
   startTimeTimeoutDetail,
-} from "../../process/report-details";
-import { normalizeInstallStderr } from "../../updates/stderr-tail";
+} from "../report-details";
 import { mergeResourcePressure, pickResourceMetrics, RESOURCE_METRICS } from "../resources";
 
 // What every event, breadcrumb and attachment passes on its way to the crash-report service, more than once.

@@ -7,7 +7,6 @@ import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import { type EventLog, logReducer } from "../../stores/event-log";
 import { stoppedByRestart } from "../../stores/session-status";
 import { isTurnEnd } from "../../stores/turn-ends";
-import { firstTextOf } from "../markdown/first-text";
 import { markdownFirstLine } from "../markdown/plain-text";
 import type { HelperGroupState } from "./model/helper-groups";
 import type { PermissionRecord, TranscriptItem, TranscriptModel, UserMessageEvent } from "./model/model";
@@ -93,6 +92,11 @@ function endedWithDone(events: EventLog): boolean {
   const isCancel = (event: SessionEvent) => event.type === "interrupted" && event.payload.reason === "cancel";
   return events.findLast((event) => !AFTERTHOUGHTS.has(event.type) && !isCancel(event))?.type === "done";
 }
+
+/** The first line that the coworker wrote in a session. */
+const firstTextOf = logReducer<string | null>(null, (found, event) =>
+  found !== null || event.type !== "text" ? found : markdownFirstLine(event.payload.text) || null,
+);
 
 /** What a helper's work is about, in a line: its title, what came of it, or how it began. */
 export function helperTitle(events: EventLog): string | null {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { useStillShown } from "../hooks/still-shown";
+import { useStillShown } from "./still-shown";
 
 interface StartOnce {
   /** What went wrong is still so after the first new try. */
