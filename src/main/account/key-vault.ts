@@ -1,5 +1,5 @@
-import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { rm } from "node:fs/promises";
+import { seal, unseal } from "@mivo/node/sealed";
 import {
   type AccountVault,
   AccountVaultSchema,
@@ -9,11 +9,8 @@ import {
   writePrivateFile,
 } from "./vault";
 
-const CIPHER = "aes-256-gcm";
 /** Begins the file and is authenticated with it. */
 const MAGIC = Buffer.from("mivo-vault-v1\0", "latin1");
-const VECTOR_BYTES = 12;
-const TAG_BYTES = 16;
 
 export type UnlockProgress = (step: "waiting_for_credentials" | "starting") => void;
 
@@ -36,7 +33,7 @@ export function openRuntimeKeyedVault(
     return unlockedBy;
   };
   const write = (key: Uint8Array, account: StoredAccount, signal?: AbortSignal) =>
-    writePrivateFile(file, encrypt(key, JSON.stringify(account)), signal);
+    writePrivateFile(file, Buffer.concat([MAGIC, seal(key, JSON.stringify(account), MAGIC)]), signal);
 
   const convert = async (
     bytes: Uint8Array,
@@ -59,13 +56,13 @@ export function openRuntimeKeyedVault(
       const bytes = await readFileOrNull(file);
       signal.throwIfAborted();
       if (bytes && !isKeyed(bytes)) await convert(bytes, key, progress, signal);
-      else if (bytes) decrypt(key, bytes);
+      else if (bytes) open(key, bytes);
       unlockedBy = key;
     },
     vault: {
       async read() {
         const bytes = await readFileOrNull(file);
-        return bytes && readAccount(decrypt(currentKey(), bytes));
+        return bytes && readAccount(open(currentKey(), bytes));
       },
       save: async (account) => write(currentKey(), account),
       clear: () => rm(file, { force: true }),
@@ -73,24 +70,8 @@ export function openRuntimeKeyedVault(
   };
 }
 
+const open = (key: Uint8Array, bytes: Buffer) => unseal(key, bytes.subarray(MAGIC.length), MAGIC);
 const isKeyed = (bytes: Buffer) => bytes.subarray(0, MAGIC.length).equals(MAGIC);
-
-function encrypt(key: Uint8Array, text: string): Buffer {
-  const vector = randomBytes(VECTOR_BYTES);
-  const cipher = createCipheriv(CIPHER, key, vector, { authTagLength: TAG_BYTES }).setAAD(MAGIC);
-  const encrypted = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
-  return Buffer.concat([MAGIC, vector, cipher.getAuthTag(), encrypted]);
-}
-
-function decrypt(key: Uint8Array, bytes: Buffer): string {
-  const tagStart = MAGIC.length + VECTOR_BYTES;
-  const textStart = tagStart + TAG_BYTES;
-  const vector = bytes.subarray(MAGIC.length, tagStart);
-  const decipher = createDecipheriv(CIPHER, key, vector, { authTagLength: TAG_BYTES })
-    .setAAD(MAGIC)
-    .setAuthTag(bytes.subarray(tagStart, textStart));
-  return Buffer.concat([decipher.update(bytes.subarray(textStart)), decipher.final()]).toString("utf8");
-}
 
 function readAccount(text: string): StoredAccount {
   try {

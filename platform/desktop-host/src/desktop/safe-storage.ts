@@ -1,11 +1,9 @@
-import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { createFileSync } from "@mivo/node/create-file";
+import { seal, unseal } from "@mivo/node/sealed";
 import type { HostSafeStorage } from "../../../../src/main/host";
-
-const VECTOR_BYTES = 12;
-const TAG_BYTES = 16;
 
 /** Encrypts with a key that lies in a file of its own, which only this person can read. */
 export function createSafeStorage(keyFile: string): HostSafeStorage {
@@ -15,20 +13,8 @@ export function createSafeStorage(keyFile: string): HostSafeStorage {
     return known;
   };
 
-  const encrypt = (text: string): Uint8Array => {
-    const vector = randomBytes(VECTOR_BYTES);
-    const cipher = createCipheriv("aes-256-gcm", key(), vector);
-    const sealed = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
-    return Buffer.concat([vector, cipher.getAuthTag(), sealed]);
-  };
-
-  const decrypt = (bytes: Uint8Array): string => {
-    const vector = bytes.subarray(0, VECTOR_BYTES);
-    const decipher = createDecipheriv("aes-256-gcm", key(), vector);
-    decipher.setAuthTag(bytes.subarray(VECTOR_BYTES, VECTOR_BYTES + TAG_BYTES));
-    const sealed = bytes.subarray(VECTOR_BYTES + TAG_BYTES);
-    return Buffer.concat([decipher.update(sealed), decipher.final()]).toString("utf8");
-  };
+  const encrypt = (text: string): Uint8Array => seal(key(), text);
+  const decrypt = (bytes: Uint8Array): string => unseal(key(), bytes);
 
   return {
     isAvailable: () => true,

@@ -1,7 +1,8 @@
-import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@mivo/node/replace-file";
+import { seal, unseal } from "@mivo/node/sealed";
 import { z } from "zod";
 import { readOrMake } from "../runtime/own-files";
 import type { Keychain } from "./keychain";
@@ -10,9 +11,6 @@ import type { Keychain } from "./keychain";
 // sealed with one key. The system's keychain holds it; where that is missing or locked, a key lies beside the files until
 // it can be taken over.
 
-const CIPHER = "aes-256-gcm";
-const IV_BYTES = 12;
-const TAG_BYTES = 16;
 const KEY_BYTES = 32;
 /** A locked keychain may ask the person each time. */
 const ASK_AGAIN_MS = 60_000;
@@ -42,22 +40,10 @@ const readKeyBeside = (directory: string): Buffer | null =>
 const makeKeyBeside = (directory: string) =>
   readOrMake(folderOf(directory), KEY, () => randomBytes(KEY_BYTES));
 
-function seal(value: string, key: Buffer): Buffer {
-  const iv = randomBytes(IV_BYTES);
-  const cipher = createCipheriv(CIPHER, key, iv);
-  const sealed = Buffer.concat([cipher.update(value, "utf8"), cipher.final()]);
-  return Buffer.concat([iv, cipher.getAuthTag(), sealed]);
-}
-
 /** Null with another key than the one that sealed it. */
-function unseal(content: Buffer, key: Buffer): string | null {
+function tryKey(key: Buffer, content: Buffer): string | null {
   try {
-    const decipher = createDecipheriv(CIPHER, key, content.subarray(0, IV_BYTES), {
-      authTagLength: TAG_BYTES,
-    });
-    decipher.setAuthTag(content.subarray(IV_BYTES, IV_BYTES + TAG_BYTES));
-    const text = [decipher.update(content.subarray(IV_BYTES + TAG_BYTES)), decipher.final()];
-    return Buffer.concat(text).toString("utf8");
+    return unseal(key, content);
   } catch {
     return null;
   }
@@ -96,8 +82,8 @@ function takeOver(directory: string, key: Buffer): void {
   if (!old) return;
   if (!old.equals(key))
     for (const name of readdirSync(folderOf(directory))) {
-      const value = name === KEY ? null : unseal(readFileSync(fileOf(directory, name)), old);
-      if (value !== null) write(directory, name, seal(value, key));
+      const value = name === KEY ? null : tryKey(old, readFileSync(fileOf(directory, name)));
+      if (value !== null) write(directory, name, seal(key, value));
     }
   rmSync(fileOf(directory, KEY));
 }
@@ -145,7 +131,7 @@ export function openSecrets(
 export const secretsOpen = async (directory: string): Promise<void> => opened.get(directory)?.again();
 
 export function writeSecret(directory: string, name: string, value: string, key?: Buffer): void {
-  write(directory, name, seal(value, key ?? opened.get(directory)?.key ?? makeKeyBeside(directory)));
+  write(directory, name, seal(key ?? opened.get(directory)?.key ?? makeKeyBeside(directory), value));
   // The keychain may not have that key yet.
   void secretsOpen(directory);
 }
@@ -158,7 +144,7 @@ export function readSecret(directory: string, name: string, key?: Buffer): strin
   const content = readFileSync(fileOf(directory, name));
   const keys = key ? [key] : [opened.get(directory)?.key, readKeyBeside(directory)];
   for (const each of keys) {
-    const value = each ? unseal(content, each) : null;
+    const value = each ? tryKey(each, content) : null;
     if (value !== null) return value;
   }
   return null;
