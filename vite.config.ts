@@ -98,7 +98,10 @@ async function findFirstKeys(
   return isFirst;
 }
 
-/** The page begins with the texts that its start may show; the others come with whatever it loads next. */
+/**
+ * Makes two files of each language: the page begins with the texts that its start may show, and all come with whatever
+ * it loads next.
+ */
 function firstTexts(): Plugin {
   let config: ResolvedConfig;
   let isFirst: ReturnType<typeof findFirstKeys> | undefined;
@@ -117,13 +120,15 @@ function firstTexts(): Plugin {
       config = resolved;
     },
     async load(id) {
-      const locale = LOCALES.find((each) => id.endsWith(`/i18n/catalogs/${each}/first.ts`));
+      const [, folder, part] = /\/i18n\/catalogs\/([\w-]+)\/(first|index)\.ts$/.exec(id) ?? [];
+      const locale = LOCALES.find((each) => each === folder);
       if (!locale) return;
       isFirst ??= findFirstKeys(this, `${config.root}/main.tsx`);
       catalogs ??= readCatalogs();
-      const [isWanted, texts] = await Promise.all([isFirst, catalogs]);
+      const [isWanted, texts] = await Promise.all([part === "first" ? isFirst : () => true, catalogs]);
       const wanted = Object.entries(texts[locale]).filter(([key]) => isWanted(key));
-      return `export const FIRST_TEXTS = ${JSON.stringify(Object.fromEntries(wanted))};`;
+      const name = `${locale.toUpperCase().replace("-", "_")}_CATALOG`;
+      return `export const ${name} = ${JSON.stringify(Object.fromEntries(wanted))};`;
     },
   };
 }

@@ -11,15 +11,15 @@ type Part = "first" | "all";
 /** Each language is a part of the page by itself, and only the person's own is loaded. */
 const SOURCES: Readonly<Record<Locale, Readonly<Record<Part, () => Promise<Catalog>>>>> = {
   en: {
-    first: async () => (await import("./en/first")).FIRST_TEXTS,
+    first: async () => (await import("./en/first")).EN_CATALOG,
     all: async () => (await import("./en/index")).EN_CATALOG,
   },
   "nb-NO": {
-    first: async () => (await import("./nb-NO/first")).FIRST_TEXTS,
+    first: async () => (await import("./nb-NO/first")).NB_NO_CATALOG,
     all: async () => (await import("./nb-NO/index")).NB_NO_CATALOG,
   },
   "pt-BR": {
-    first: async () => (await import("./pt-BR/first")).FIRST_TEXTS,
+    first: async () => (await import("./pt-BR/first")).PT_BR_CATALOG,
     all: async () => (await import("./pt-BR/index")).PT_BR_CATALOG,
   },
 };

@@ -1,4 +1,2 @@
-import { EN_CATALOG } from "./index";
-
 /** The build leaves here only what the page may show before it has loaded anything but its start. */
-export const FIRST_TEXTS = EN_CATALOG;
+export { EN_CATALOG } from "./index";

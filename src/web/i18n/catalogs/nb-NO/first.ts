@@ -1,4 +1,2 @@
-import { NB_NO_CATALOG } from "./index";
-
 /** The build leaves here only what the page may show before it has loaded anything but its start. */
-export const FIRST_TEXTS = NB_NO_CATALOG;
+export { NB_NO_CATALOG } from "./index";
