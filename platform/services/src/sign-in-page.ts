@@ -1,12 +1,6 @@
-import type { Provider, User } from "./state";
-
-const PROVIDER_NAMES: Readonly<Record<Provider, string>> = {
-  google: "Google",
-  github: "GitHub",
-  microsoft: "Microsoft",
-};
-
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);
+import { escapeHtml } from "@mivo/node/escape-html";
+import { SIGN_IN_PROVIDER_NAMES, type SignInProvider } from "@mivo/shared/account/contract";
+import type { User } from "./state";
 
 const STYLE = `
 :root { color-scheme: light dark; font: 16px/1.5 system-ui, sans-serif; }
@@ -37,7 +31,7 @@ export const page = (title: string, body: string) => `<!doctype html>
 `;
 
 interface SignInPageOptions {
-  readonly providers: readonly Provider[];
+  readonly providers: readonly SignInProvider[];
   /** Who signed in last here, to be offered again. */
   readonly last: User | undefined;
 }
@@ -53,7 +47,7 @@ anywhere. Microsoft accounts confirm their address with a code the first time.</
 ${providers
   .map(
     (provider) =>
-      `<button name="provider" value="${provider}">Continue with ${PROVIDER_NAMES[provider]}</button>`,
+      `<button name="provider" value="${provider}">Continue with ${SIGN_IN_PROVIDER_NAMES[provider]}</button>`,
   )
   .join("\n")}
 <button class="quiet" name="provider" value="" formnovalidate>Cancel</button>

@@ -1,3 +1,4 @@
+import { PROVIDERS } from "@mivo/shared/account/contract";
 import "./node-20";
 
 import { randomBytes, randomUUID } from "node:crypto";
@@ -8,7 +9,7 @@ import { z } from "zod";
 import { readRequest, sendReply } from "./http";
 import { page, signInPage } from "./sign-in-page";
 import { createSignInRecords } from "./sign-in-records";
-import { PROVIDERS, type State, type User } from "./state";
+import type { State, User } from "./state";
 
 /** The keys under which a person's account at each provider is known. */
 const IDENTITY_KEYS = { google: "google", github: "github", microsoft: "azuread" } as const;

@@ -1,17 +1,15 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@mivo/node/replace-file";
+import type { SignInProvider } from "@mivo/shared/account/contract";
 import type { RuntimePresence } from "@mivo/shared/relay/presence";
 import { readSaved } from "./saved-file";
-
-export const PROVIDERS = ["google", "github", "microsoft"] as const;
-export type Provider = (typeof PROVIDERS)[number];
 
 export interface User {
   readonly id: string;
   readonly email: string;
   readonly name: string;
-  readonly provider: Provider;
+  readonly provider: SignInProvider;
   /** None until the account has been set up. */
   readonly organizationId: string | null;
   /** The address is known to be the person's own. */

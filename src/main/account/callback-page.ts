@@ -1,3 +1,4 @@
+import { escapeHtml } from "@mivo/node/escape-html";
 import type { Locale } from "@mivo/shared/i18n/locales";
 import { SIGN_IN_PAGE_MESSAGES } from "@mivo/shared/i18n/messages/sign-in-page";
 import { CALLBACK_PICTURES } from "./callback-pictures";
@@ -65,5 +66,3 @@ ${link ? `<a href="${link}">${text("signIn.callback.openMivo")}</a>` : ""}
 </html>
 `;
 }
-
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => `&#${sign.codePointAt(0)};`);

@@ -1,4 +1,4 @@
-import { PROVIDERS } from "@mivo/shared/account/contract";
+import { PROVIDERS, type SignInProvider } from "@mivo/shared/account/contract";
 import { z } from "zod";
 import { buildSettings } from "../app/build-settings";
 import { type AccountFetch, AccountHttpError, readJsonBody } from "./api";
@@ -118,7 +118,7 @@ export async function readRefreshedProfile(
 }
 
 /** The sign-in service's names for each provider. */
-const IDENTITY_KEYS: Readonly<Record<(typeof PROVIDERS)[number], readonly string[]>> = {
+const IDENTITY_KEYS: Readonly<Record<SignInProvider, readonly string[]>> = {
   google: ["google"],
   github: ["github"],
   microsoft: ["azuread", "azuread-oidc", "microsoft"],

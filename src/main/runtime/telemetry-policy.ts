@@ -2,16 +2,15 @@ import { createHash } from "node:crypto";
 import { accessSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@mivo/node/replace-file";
+import { DigestSchema } from "@mivo/shared/values/digest";
 import { z } from "zod";
 import { isMissingFileError, reportMainError } from "../process/errors";
 import { isTelemetryOff } from "./environment";
 
-const AccountKeySchema = z.string().regex(/^[0-9a-f]{64}$/);
-
 /** Whether the Runtime's telemetry must be off, for each account that has signed in on this computer. */
 export const RuntimeTelemetryPolicySchema = z.strictObject({
-  last: AccountKeySchema,
-  accounts: z.record(AccountKeySchema, z.boolean()),
+  last: DigestSchema,
+  accounts: z.record(DigestSchema, z.boolean()),
 });
 type PolicyState = z.infer<typeof RuntimeTelemetryPolicySchema>;
 

@@ -1,3 +1,4 @@
+import { DigestSchema } from "@mivo/shared/values/digest";
 import { VoiceIdSchema } from "@mivo/shared/voice/contract";
 import { z } from "zod";
 import { buildSettings } from "../app/build-settings";
@@ -12,7 +13,7 @@ export const ReleaseFileSchema = z.strictObject({
   /** Below the release's folder. */
   path: z.string().regex(new RegExp(`^${SEGMENT}(?:/${SEGMENT})*$`)),
   size: z.int().positive(),
-  sha256: z.string().regex(/^[0-9a-f]{64}$/),
+  sha256: DigestSchema,
 });
 export type ReleaseFile = z.infer<typeof ReleaseFileSchema>;
 

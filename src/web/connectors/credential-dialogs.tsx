@@ -1,5 +1,6 @@
 import { redactedConnectorUrl } from "@mivo/shared/connectors/address";
-import { normaliseSecretName, VariableNameSchema } from "@mivo/shared/connectors/credentials";
+import { normaliseSecretName } from "@mivo/shared/connectors/credentials";
+import { VariableNameSchema } from "@mivo/shared/connectors/registry";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { featureOff } from "../device/bridge";
 import type { MessageKey } from "../i18n/catalogs/en/index";

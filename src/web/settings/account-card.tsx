@@ -1,3 +1,4 @@
+import { SIGN_IN_PROVIDER_NAMES } from "@mivo/shared/account/contract";
 import { useState } from "react";
 import { runAccountOperation } from "../account/operations";
 import { SignInErrorNotice } from "../account/sign-in";
@@ -6,7 +7,7 @@ import { useAccount, useProfile } from "../stores/account";
 import { Avatar } from "../ui/avatar";
 import { DropdownMenu } from "../ui/menu";
 import { initialOf } from "../ui/page-classes";
-import { SIGN_IN_PROVIDER_NAMES, SignInProviderMark } from "./provider-mark";
+import { SignInProviderMark } from "./provider-mark";
 
 /** Who is signed in, and the way out. */
 export function AccountCard() {

@@ -1,12 +1,4 @@
-import type { Profile } from "@mivo/shared/account/contract";
-
-type SignInProvider = NonNullable<Profile["provider"]>;
-
-export const SIGN_IN_PROVIDER_NAMES: Readonly<Record<SignInProvider, string>> = {
-  google: "Google",
-  github: "GitHub",
-  microsoft: "Microsoft",
-};
+import type { SignInProvider } from "@mivo/shared/account/contract";
 
 interface MarkPart {
   readonly d: string;

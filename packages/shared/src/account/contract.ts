@@ -67,6 +67,13 @@ export const EmailVerifiedSchema = z.object({ onboarded: z.literal(false), reaut
 
 /** The identity providers of a sign-in. */
 export const PROVIDERS = ["google", "github", "microsoft"] as const;
+export type SignInProvider = (typeof PROVIDERS)[number];
+
+export const SIGN_IN_PROVIDER_NAMES: Readonly<Record<SignInProvider, string>> = {
+  google: "Google",
+  github: "GitHub",
+  microsoft: "Microsoft",
+};
 
 const PICTURE_DATA_URL = /^data:image\/(?:png|jpeg|gif|webp);base64,[A-Za-z0-9+/=]+$/;
 

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { RegistryIdSchema } from "./registry";
+import { RegistryIdSchema, VariableNameSchema } from "./registry";
 
 // Secrets go from the clipboard to the Runtime through the main process; the page only names them.
 
@@ -13,9 +13,6 @@ const RESERVED_NAMES: ReadonlySet<string> = new Set([
   "MIVO_LOG",
   "MIVO_SECRETS_BACKEND",
 ]);
-
-/** What programs take for the name of a variable. */
-export const VariableNameSchema = z.string().regex(/^[A-Za-z_][A-Za-z0-9_]*$/);
 
 export const ProjectSecretNameSchema = VariableNameSchema.refine(
   (name) => !RESERVED_NAMES.has(name.toUpperCase()),

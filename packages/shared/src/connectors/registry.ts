@@ -40,13 +40,14 @@ export const RegistryPackageSchema = z.strictObject({
 export const RegistryPackageSelectionSchema = RegistryPackageSchema.partial({ version: true });
 export type RegistryPackageSelection = z.infer<typeof RegistryPackageSelectionSchema>;
 
+/** What programs take for the name of a variable. */
+export const VariableNameSchema = z.string().regex(/^[A-Za-z_][A-Za-z0-9_]*$/);
+
 /** A package that the Runtime downloads and runs on this computer. */
 export const LocalRegistryTransport = RegistryPackageSelectionSchema.extend({
   type: z.literal("stdio"),
   /** The environment variable that receives the person's key. */
-  key: z
-    .strictObject({ name: z.string().regex(/^[A-Za-z_][A-Za-z0-9_]*$/), description: z.string().optional() })
-    .optional(),
+  key: z.strictObject({ name: VariableNameSchema, description: z.string().optional() }).optional(),
 });
 export type LocalRegistryTransport = z.infer<typeof LocalRegistryTransport>;
 

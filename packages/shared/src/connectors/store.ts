@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { EngineIdSchema } from "../records/product-fields";
-import { RegistryIdSchema, RegistryPackageSelectionSchema } from "./registry";
+import { DigestSchema } from "../values/digest";
+import { RegistryIdSchema, RegistryPackageSelectionSchema, VariableNameSchema } from "./registry";
 import { RegistrySetupStatusSchema } from "./setup";
 
 // What the application asks of the Runtime's connectors (`runtime_admin` with the action "connector_store"), and
@@ -8,7 +9,6 @@ import { RegistrySetupStatusSchema } from "./setup";
 // and never comes out again.
 
 const ConnectorIdSchema = z.uuid();
-const FoundIdSchema = z.string().regex(/^[0-9a-f]{64}$/);
 const VersionSchema = z.int().positive();
 const TextsByNameSchema = z.record(z.string(), z.string());
 
@@ -120,7 +120,7 @@ export function isConnectorOff(toggle: ConnectorToggle | null | undefined, id: s
 }
 
 const FoundConnectorSchema = z.object({
-  id: FoundIdSchema,
+  id: DigestSchema,
   sources: z.array(z.object({ app: EngineIdSchema, project: z.string().optional() })).nonempty(),
   definition: ConnectorDefinitionSchema,
   /** Keys that were written into the command; they are left out and have to be added again. */
@@ -136,7 +136,7 @@ export const FoundConnectorsSchema = z.object({ found: z.array(FoundConnectorSch
 
 export const ConnectorImportResultSchema = z.object({
   results: z.array(
-    z.object({ id: FoundIdSchema, status: z.enum(["imported", "exists", "missing", "failed"]) }),
+    z.object({ id: DigestSchema, status: z.enum(["imported", "exists", "missing", "failed"]) }),
   ),
 });
 export type ConnectorImportResult = z.infer<typeof ConnectorImportResultSchema>;
@@ -148,7 +148,7 @@ const account_version = VersionSchema;
 const id = ConnectorIdSchema;
 const if_version = VersionSchema;
 /** Values by the names under which a definition refers to them. */
-const keys = z.record(z.string().regex(/^[A-Za-z_][A-Za-z0-9_]*$/), z.string().min(1)).optional();
+const keys = z.record(VariableNameSchema, z.string().min(1)).optional();
 
 /** The most found connectors that one request brings in. */
 export const FOUND_IMPORT_BATCH = 256;
@@ -164,8 +164,8 @@ export const ConnectorStoreRequestSchema = z.discriminatedUnion("kind", [
   z.strictObject({
     kind: z.literal("import"),
     account_version,
-    ids: z.array(FoundIdSchema).max(FOUND_IMPORT_BATCH),
-    confirm: z.array(FoundIdSchema),
+    ids: z.array(DigestSchema).max(FOUND_IMPORT_BATCH),
+    confirm: z.array(DigestSchema),
   }),
   z.strictObject({
     kind: z.literal("add"),

@@ -7,8 +7,8 @@ import {
 } from "../connectors/registry";
 import { idSchema } from "../runtime/protocol/ids";
 import { BytesSchema } from "../values/bytes";
+import { DigestSchema } from "../values/digest";
 import {
-  DigestSchema,
   ItemKindSchema,
   ListingIdSchema,
   MetadataSchema,

@@ -1,6 +1,7 @@
 import { z } from "zod";
+import { DigestSchema } from "../values/digest";
 import { JsonValueSchema } from "../values/json";
-import { DigestSchema, ListingIdSchema, MetadataSchema, VersionIdSchema } from "./items";
+import { ListingIdSchema, MetadataSchema, VersionIdSchema } from "./items";
 
 // Installing a version: the page plans which records a copy needs, the Runtime writes them together with the files.
 

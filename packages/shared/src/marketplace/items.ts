@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { idSchema } from "../runtime/protocol/ids";
+import { DigestSchema } from "../values/digest";
 import { boundedText, normalisedText, within } from "./size-limits";
 
 // What is published in the marketplace, and what the records of coworkers and trained tasks keep of that. The page
@@ -9,7 +10,6 @@ export const ListingIdSchema = idSchema("listing_");
 export const VersionIdSchema = idSchema("version_");
 
 /** A SHA-256 digest. */
-export const DigestSchema = z.string().regex(/^[0-9a-f]{64}$/);
 /** UTC, to the millisecond. */
 export const TimestampSchema = z.iso.datetime({ precision: 3 });
 

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { ENDPOINTS } from "../bridge/endpoints";
+import { PrivateEndpointAddressSchema } from "../runtime/private-endpoint";
 import { SessionIdSchema } from "../runtime/protocol/ids";
 import { utf8Length } from "../values/utf8";
 import { VoiceLocaleSchema } from "../voice/contract";
@@ -144,13 +145,13 @@ export const PhoneCallOpenSchema = IceServersSchema.extend({
 });
 
 /** Proves on the desktop's socket that the Runtime is the one that the desktop started. */
-const withSecret = { secret: z.string().regex(/^[a-f0-9]{64}$/) };
+const { secret } = PrivateEndpointAddressSchema.shape;
 
 /** The first line of a connection to the desktop's socket. */
 export const PhoneCallFirstLineSchema = z.discriminatedUnion("type", [
-  PhoneCallSetupRequestSchema.extend(withSecret),
-  PhoneCallWatchSchema.extend(withSecret),
-  PhoneCallOpenSchema.extend(withSecret),
+  PhoneCallSetupRequestSchema.extend({ secret }),
+  PhoneCallWatchSchema.extend({ secret }),
+  PhoneCallOpenSchema.extend({ secret }),
 ]);
 export type PhoneCallFirstLine = z.infer<typeof PhoneCallFirstLineSchema>;
 

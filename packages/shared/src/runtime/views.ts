@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { DigestSchema } from "../values/digest";
 
 // A view is a file that a coworker wrote, which the Runtime serves to the page: an HTML page, a Markdown note or a
 // CSV table. The page asks for views at `/views`; a file is then read at `/views/<capability>/p/<entry>`.
@@ -11,8 +12,6 @@ export const MAX_EDIT_BASE64 = 4 * Math.ceil((MAX_EDIT_BYTES + 1) / 3);
 export const MAX_LIVE_VIEWS = 2;
 
 const Text = z.string().min(1);
-/** A SHA-256. */
-const Digest = z.string().regex(/^[a-f0-9]{64}$/);
 
 export const EditTextBase64Schema = z
   .string()
@@ -31,7 +30,7 @@ export const ViewsRequestSchema = z.discriminatedUnion("action", [
     action: z.literal("edit_publish"),
     mount_id: Text,
     /** Of the snapshot that the text replaces. */
-    version: Digest,
+    version: DigestSchema,
     text_base64: EditTextBase64Schema,
   }),
 ]);
@@ -63,7 +62,7 @@ export const ViewsStatusSchema = z.strictObject({
     .array(
       z.discriminatedUnion("state", [
         /** The revision changes with the file. */
-        z.strictObject({ mount_id: Text, state: z.literal("available"), revision: Digest }),
+        z.strictObject({ mount_id: Text, state: z.literal("available"), revision: DigestSchema }),
         z.strictObject({ mount_id: Text, state: z.literal("unavailable"), error: ViewErrorSchema }),
       ]),
     )
@@ -92,7 +91,7 @@ export type EditRefusal = z.infer<typeof EditRefusalSchema>;
 
 export const EditSnapshotSchema = z.strictObject({
   text_base64: EditTextBase64Schema,
-  version: Digest,
+  version: DigestSchema,
   bytes: z.int().min(0).max(MAX_EDIT_BYTES),
   line_ending: z.enum(["lf", "crlf", "cr", "none"]),
   /** Whether the text begins with a byte-order mark. */

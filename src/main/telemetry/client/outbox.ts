@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { DigestSchema } from "@mivo/shared/values/digest";
 import {
   type BaseTransportOptions,
   createTransport,
@@ -24,7 +25,7 @@ const MAX_DIGESTS = 256;
 const OutboxMarkSchema = z.strictObject({
   version: z.literal(1),
   kind: z.enum(REPORT_KINDS),
-  digest: z.string().regex(/^[0-9a-f]{64}$/),
+  digest: DigestSchema,
 });
 type OutboxMark = z.infer<typeof OutboxMarkSchema>;
 

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { StoppedUploadSourceSchema } from "../../../records/attachment";
+import { DigestSchema } from "../../../values/digest";
 import {
   ATTACHMENT_CHUNK_BYTES,
   ATTACHMENT_UPLOAD_MAX_BYTES,
@@ -19,7 +20,6 @@ import { defineTools } from "./define";
 import { AppScopeSchema } from "./scope";
 
 const file = () => ({ name: z.string().min(1).max(512), media_type: z.string().min(1).max(255) });
-const digest = () => z.string().regex(/^[0-9a-f]{64}$/);
 const base64 = (bytes: number) => z.base64().max(base64Length(bytes));
 
 /** The composer that a file is meant for. */
@@ -60,13 +60,13 @@ export const attachmentTools = defineTools({
           offset: z.int().min(0),
           index: z.int().min(0),
           length: z.int().min(1).max(ATTACHMENT_CHUNK_BYTES),
-          sha256: digest(),
+          sha256: DigestSchema,
           data_base64: base64(ATTACHMENT_CHUNK_BYTES),
         }),
       ...uploadStep,
     },
     status: { input: () => z.object(upload()), ...uploadStep },
-    complete: { input: () => z.object({ ...upload(), manifest_sha256: digest() }), ...uploadStep },
+    complete: { input: () => z.object({ ...upload(), manifest_sha256: DigestSchema }), ...uploadStep },
     cancel: { input: () => z.object(upload()), ...uploadStep },
   },
   /** What an upload became. */

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { ClientViewCapabilitySchema } from "../../../records/product-fields";
+import { DigestSchema } from "../../../values/digest";
 import { utf8Length } from "../../../values/utf8";
 import { ContinuationKeyShape, ContinuationStartSchema, isRequestSize } from "../continuation-start";
 import { ContinuationStatusSchema, ContinuationSummarySchema } from "../continuation-status";
@@ -62,7 +63,7 @@ const fragment = () =>
     payload_offset: CountSchema,
     /** The size of the whole payload. */
     payload_bytes: PositiveSchema,
-    payload_sha256: z.string().regex(/^[0-9a-f]{64}$/),
+    payload_sha256: DigestSchema,
     payload_json: z
       .string()
       .min(1)

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { IdSchema } from "../../../records/envelope";
+import { DigestSchema } from "../../../values/digest";
 import { SessionIdSchema } from "../ids";
 import { defineTools, type ToolOutput } from "./define";
 
@@ -90,7 +91,7 @@ export const folderTools = defineTools({
         folder: z.string().regex(/^[^\0]{1,32768}$/),
         /** Milliseconds since the epoch. */
         at: z.int().min(0),
-        proof: z.string().regex(/^[0-9a-f]{64}$/),
+        proof: DigestSchema,
       }),
     output: () =>
       z.strictObject({

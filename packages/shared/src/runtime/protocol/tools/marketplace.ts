@@ -5,7 +5,7 @@ import {
   PublicationToolResultSchema,
 } from "../../../marketplace/export";
 import { MarketplaceInstallPlanSchema, MarketplaceInstallStatusSchema } from "../../../marketplace/install";
-import { DigestSchema } from "../../../marketplace/items";
+import { DigestSchema } from "../../../values/digest";
 import { defineTools } from "./define";
 
 const named = { contract_version: z.literal(1), key: z.string().min(1).max(2048) };
