@@ -6,11 +6,11 @@ import type { EngineId } from "@mivo/shared/records/product-fields";
 import { z } from "zod";
 import { errorCode, reportMainError } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";
+import { ENGINE_INSTALL_TIMEOUT_MS } from "./sources";
 
 // Some AI apps don't speak the protocol through which Mivo talks to them: a small program stands between. npm gets it,
 // and takes of each package only the one whose digest stands in the lock file that comes with Mivo.
 
-const INSTALL_TIMEOUT_MS = 600_000;
 const MAX_QUOTED = 1000;
 
 const ManifestSchema = z.object({ dependencies: z.record(z.string(), z.string()) });
@@ -45,7 +45,7 @@ export async function installAdapter(parts: AdapterParts, engine: EngineId): Pro
     // The optional packages hold the app itself, which the person has.
     const options = ["--omit=optional", "--ignore-scripts", "--no-audit", "--no-fund"];
     const [command, args] = npm(process.env, ["ci", "--prefix", staging, ...options]);
-    const result = await parts.run(command, args, { timeoutMs: INSTALL_TIMEOUT_MS });
+    const result = await parts.run(command, args, { timeoutMs: ENGINE_INSTALL_TIMEOUT_MS });
     if (result.status !== "exited") throw new Error(`npm did not finish: ${result.message}`);
     if (result.code !== 0)
       throw new Error(`npm exited with code ${result.code}: ${result.stderr.slice(-MAX_QUOTED)}`);

@@ -9,9 +9,12 @@ import type { OutputStream, ProcessRunner, ProcessRunResult } from "../process/r
 import { type AntigravityParts, installAntigravity, type PinnedDownload } from "./antigravity";
 import { installOutputProgress } from "./install-progress";
 import { fetchInstallScript, type ScriptFetcher } from "./script-download";
-import type { EngineSources, PlannedEngine, PlatformFamily } from "./sources";
-
-export const ENGINE_INSTALL_TIMEOUT_MS = 600_000;
+import {
+  ENGINE_INSTALL_TIMEOUT_MS,
+  type EngineSources,
+  type PlannedEngine,
+  type PlatformFamily,
+} from "./sources";
 
 export interface InstallParts extends AntigravityParts {
   readonly sources: EngineSources;

@@ -5,6 +5,9 @@ import { currentLocale } from "../app/locale";
 
 // Where each AI app comes from.
 
+/** The longest that an app may take to install, whichever way it comes. */
+export const ENGINE_INSTALL_TIMEOUT_MS = 600_000;
+
 /** The systems that differ here; every other one is taken for Linux. */
 export type PlatformFamily = "win32" | "darwin" | "linux";
 

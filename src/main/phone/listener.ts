@@ -16,6 +16,7 @@ import {
   type PhoneCallSocketReply,
 } from "@mivo/shared/phone/protocol";
 import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
+import { LONGEST_TIMER_MS } from "@mivo/shared/values/schedule";
 import { reportMainError } from "../process/errors";
 import { isBrokenPipe, waitWithTimeout } from "../process/runner";
 import { allocatePrivateEndpoint, secretsEqual } from "../runtime/private-endpoint";
@@ -26,8 +27,6 @@ import { createWebrtcSession, type WebrtcSession } from "./webrtc-session";
 const MAX_CONNECTIONS = 16;
 const FIRST_LINE_MS = 2000;
 const FINISH_LIMIT_MS = 20_000;
-/** Timers take no more; calls are much shorter. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 const LINE_FEED = 10;
 
 type OpenLine = Extract<PhoneCallFirstLine, { readonly type: "phone_call_open" }>;

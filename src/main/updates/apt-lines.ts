@@ -1,3 +1,5 @@
+import { escapePattern } from "@mivo/shared/redaction/credential-policy";
+
 // What a failed package installation may say in a report: known sentences without names, paths and numbers.
 
 type KnownLine = readonly [pattern: RegExp, canonical: string | ((match: RegExpExecArray) => string)];
@@ -7,7 +9,7 @@ const PACKAGE = "[^\\s:]+(?::\\w+)?";
 
 /** A sentence that is kept as it is. */
 const verbatim = (text: string): KnownLine => [
-  new RegExp(`^${text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&").replace(/^E:/, "E(?:rror)?:")}$`),
+  new RegExp(`^${escapePattern(text).replace(/^E:/, "E(?:rror)?:")}$`),
   text,
 ];
 

@@ -316,6 +316,10 @@ export function useConnectorsClient(): ConnectorClient | null {
 const NO_REVISION = createExternalStore(0);
 const NO_FAILURES = createExternalStore<ReadonlyMap<string, true>>(new Map());
 
+/** Grows with each change of the person's connectors. */
+export const useConnectorRevision = (client: ConnectorClient | null): number =>
+  useStore(client?.revision ?? NO_REVISION);
+
 export const useConnectorScopeRevision = (client: ConnectorClient | null): number =>
   useStore(client?.scopeRevision ?? NO_REVISION);
 

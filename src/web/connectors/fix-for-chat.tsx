@@ -1,8 +1,6 @@
-import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect } from "react";
-import { useStore } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
-import { type ConnectorClient, useConnectorsClient } from "./client";
+import { type ConnectorClient, useConnectorRevision, useConnectorsClient } from "./client";
 import { setConnectorReportPrompt, useConnectorReportPrompt } from "./left-out";
 import { connectorName } from "./names";
 import { useReading } from "./reading";
@@ -16,7 +14,6 @@ async function readConnector(client: ConnectorClient, id: string) {
   return row ? { row, accountVersion: status.account_version } : null;
 }
 
-const NO_REVISION = createExternalStore(0);
 const closePrompt = () => setConnectorReportPrompt(null);
 
 interface ConnectorFixForChatProps {
@@ -32,7 +29,7 @@ export function ConnectorFixForChat({ chatId, onFixed }: ConnectorFixForChatProp
   const client = useConnectorsClient();
   const connectorId = prompt?.connectorId ?? "";
   const read = (reader: ConnectorClient) => readConnector(reader, connectorId);
-  const revision = useStore(client?.revision ?? NO_REVISION);
+  const revision = useConnectorRevision(client);
   const readKey = `${connectorId} ${revision}`;
   const { value, status } = useReading(prompt && client, readKey, read, "connectors.rows");
   const known = value?.row.entry.id === connectorId ? value : null;

@@ -1,11 +1,9 @@
 import type { ConnectorBuiltIn, ConnectorEntry, ConnectorSignInState } from "@mivo/shared/connectors/store";
-import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { inParallel } from "@mivo/shared/values/in-parallel";
 import { useMemo } from "react";
 import { aiAppName } from "../engines/apps/names";
-import { useStore } from "../hooks/use-store";
 import { useInstalledHarnesses } from "../stores/harnesses";
-import { type ConnectorClient, READS_AT_ONCE } from "./client";
+import { type ConnectorClient, READS_AT_ONCE, useConnectorRevision } from "./client";
 import { noteConnectorFixed } from "./left-out";
 import { useReading } from "./reading";
 
@@ -81,8 +79,6 @@ async function readRows(client: ConnectorClient, signal: AbortSignal): Promise<C
   return snapshot;
 }
 
-const NO_REVISION = createExternalStore(0);
-
 interface ConnectorRows {
   /** Stays on screen while it is read anew. */
   readonly snapshot: ConnectorRowsSnapshot | null;
@@ -91,7 +87,7 @@ interface ConnectorRows {
 
 /** The person's connectors, read anew whenever `reload` changes. */
 export function useConnectorRows(client: ConnectorClient | null, reload: number): ConnectorRows {
-  const revision = useStore(client?.revision ?? NO_REVISION);
+  const revision = useConnectorRevision(client);
   const key = `${reload} ${revision}`;
   const last = client && lastRead.get(client);
   const before = last?.revision === revision ? last.snapshot : null;

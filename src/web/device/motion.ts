@@ -1,1 +1,4 @@
-export const prefersReducedMotion = (): boolean => matchMedia("(prefers-reduced-motion: reduce)").matches;
+/** Tells whether the person wants less motion, also when that changes. */
+export const lessMotion = (): MediaQueryList => matchMedia("(prefers-reduced-motion: reduce)");
+
+export const prefersReducedMotion = (): boolean => lessMotion().matches;

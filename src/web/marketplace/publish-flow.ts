@@ -5,7 +5,7 @@ import {
   ExportReplySchema,
   type ExportRequest,
 } from "@mivo/shared/marketplace/export";
-import { type Metadata, MetadataSchema } from "@mivo/shared/marketplace/items";
+import { type Metadata, MetadataSchema, skillNames } from "@mivo/shared/marketplace/items";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import type { Schedule } from "@mivo/shared/values/schedule";
@@ -142,6 +142,6 @@ export function prepareRequest(
     .filter(({ path }) => chosen.includes(path))
     .map(({ path, bytes, sha256 }) => ({ path, bytes, sha256 }));
   const paths = expected.map(({ path }) => path);
-  const skills = paths.flatMap((path) => /^skills\/([^/]+)\/SKILL\.md$/.exec(path)?.[1] ?? []).sort();
+  const skills = skillNames(paths);
   return { action: "prepare", item, files: paths, expected, metadata: { ...metadata, skills } };
 }

@@ -1,3 +1,4 @@
+import { LONGEST_TIMER_MS } from "@mivo/shared/values/schedule";
 import { type ReactNode, useEffect, useMemo, useState } from "react";
 import { DraftComposer } from "../chat/composer/draft-composer";
 import type { FocusRequest } from "../chat/composer/input";
@@ -42,8 +43,6 @@ import { StartingStatus } from "./starting-status";
 const PANEL = <ChatPanelPlace />;
 /** The Runtime knew better than the page which AI apps are ready. */
 const ENGINE_REFUSALS: ReadonlySet<string> = new Set(["login_required", "no_harness_available"]);
-/** The system's timers run at once when they are to wait for longer. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 /** How often a new chat looks whether what keeps it from starting is over. */
 const LOOK_AGAIN_MS = 10_000;

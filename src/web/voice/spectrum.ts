@@ -1,5 +1,5 @@
 import { LOWEST_LEVEL, SPECTRUM_FLOOR, type Spectrum } from "@mivo/shared/voice/spectrum";
-import { prefersReducedMotion } from "../device/motion";
+import { lessMotion, prefersReducedMotion } from "../device/motion";
 
 export { SPECTRUM_FLOOR, type Spectrum };
 
@@ -18,8 +18,6 @@ export const SPECTRUM_BANDS = [
 /** For whoever wants nothing to move. */
 const SPECTRUM_FLAT: Spectrum = SPECTRUM_BANDS.map(() => 0.5);
 
-const REDUCED_MOTION = "(prefers-reduced-motion: reduce)";
-
 /** Tells with each frame of the display what the source sounds like, as long as that changes. */
 export function createSpectrumAnalyser(
   context: AudioContext,
@@ -29,7 +27,7 @@ export function createSpectrumAnalyser(
   const analyser = new AnalyserNode(context, { fftSize: 256, smoothingTimeConstant: 0 });
   source.connect(analyser);
   const bins = new Uint8Array(analyser.frequencyBinCount);
-  const motion = matchMedia(REDUCED_MOTION);
+  const motion = lessMotion();
   let last = SPECTRUM_FLOOR;
   let frame = 0;
 

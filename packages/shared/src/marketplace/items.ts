@@ -9,7 +9,6 @@ import { boundedText, normalisedText, within } from "./size-limits";
 export const ListingIdSchema = idSchema("listing_");
 export const VersionIdSchema = idSchema("version_");
 
-/** A SHA-256 digest. */
 /** UTC, to the millisecond. */
 export const TimestampSchema = z.iso.datetime({ precision: 3 });
 
@@ -36,6 +35,10 @@ export const MetadataSchema = z.strictObject({
     .superRefine(within(32, (notices) => notices.length)),
 });
 export type Metadata = z.infer<typeof MetadataSchema>;
+
+/** The names of the skills among a coworker's files. */
+export const skillNames = (paths: readonly string[]): string[] =>
+  paths.flatMap((path) => /^skills\/([^/]+)\/SKILL\.md$/.exec(path)?.[1] ?? []).sort();
 
 /** Metadata as it was stored earlier, when it could have a role, which is dropped. */
 export const StoredMetadataSchema = MetadataSchema.extend({ role: z.unknown().optional() }).transform(

@@ -1,11 +1,7 @@
 import type { ExportFile } from "@mivo/shared/marketplace/export";
-import type { Metadata } from "@mivo/shared/marketplace/items";
+import { type Metadata, skillNames } from "@mivo/shared/marketplace/items";
 import { frontMatterField, splitFrontMatter } from "@mivo/shared/values/front-matter";
 import type { Item } from "./items";
-
-/** The names of the skills among a coworker's files. */
-export const skillNames = (files: readonly { readonly path: string }[]): string[] =>
-  files.flatMap(({ path }) => /^skills\/([^/]+)\/SKILL\.md$/.exec(path)?.[1] ?? []).sort();
 
 /** The beginning of a text, without half a character at its end. */
 const clip = (text: string, bytes: number) =>
@@ -14,7 +10,11 @@ const clip = (text: string, bytes: number) =>
 /** What the publish dialog begins with: the words of the last publication, else what the files say. */
 export function proposeMetadata(item: Item, files: readonly ExportFile[], last: Metadata | null): Metadata {
   const { kind, name, skill } = item;
-  const own = { kind, skill, skills: kind === "coworker" ? skillNames(files).slice(0, 63) : [] };
+  const own = {
+    kind,
+    skill,
+    skills: kind === "coworker" ? skillNames(files.map(({ path }) => path)).slice(0, 63) : [],
+  };
   // Each version has a name of its own.
   if (last) return { ...last, ...own, version_label: "" };
   const text = files.find(({ path }) => path === (kind === "skill" ? "SKILL.md" : "AGENTS.md"))?.text ?? "";

@@ -13,7 +13,7 @@ import type {
   PublicationToolResult,
 } from "@mivo/shared/marketplace/export";
 import type { ExportSnapshot, PublicationIntent } from "@mivo/shared/marketplace/items";
-import { type Metadata, MetadataSchema } from "@mivo/shared/marketplace/items";
+import { type Metadata, MetadataSchema, skillNames } from "@mivo/shared/marketplace/items";
 import {
   checkFiles,
   MANIFEST_FILE,
@@ -27,7 +27,7 @@ import { packTar, type TarFile } from "@mivo/shared/values/tar";
 import type { RuntimeContext } from "../context";
 import { type ItemFile, readItemFiles, staysHere, toExportFile } from "./files";
 import { findItem, type Item, notePublication } from "./items";
-import { proposeMetadata, skillNames } from "./metadata";
+import { proposeMetadata } from "./metadata";
 
 /** What each item's last publication said of it. */
 const LAST_METADATA = "_published_metadata";
@@ -121,7 +121,7 @@ export function createPublications(
     const leak = found.find(({ file }) => isPrivateExportFile(file, item.kind));
     if (leak) return failed("excluded_content", leak.file.path);
     requireFiles(expected, item.kind, metadata.notices);
-    const skills = item.kind === "coworker" ? skillNames(expected) : [];
+    const skills = item.kind === "coworker" ? skillNames(expected.map(({ path }) => path)) : [];
     const misnamed = skills.find((name) => !SkillNameSchema.safeParse(name).success);
     if (misnamed !== undefined) return failed("package_content", `skills/${misnamed}/SKILL.md`);
 

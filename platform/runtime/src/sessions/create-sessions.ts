@@ -8,6 +8,7 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { unbegunMessage } from "@mivo/shared/runtime/unbegun-message";
 import { structurallyEqual } from "@mivo/shared/values/equality";
+import { LONGEST_TIMER_MS } from "@mivo/shared/values/schedule";
 import { noteClientView } from "../account/person-side";
 import type { RuntimeContext } from "../context";
 import { isFolder } from "../folders/own-folders";
@@ -33,7 +34,6 @@ import { readTextJournals, removeTextJournals } from "./text-journal";
 const MAX_RUNNING_APPS = 24;
 const CHECK_MS = 30_000;
 const EVENTS_AT_ONCE = 1000;
-const MAX_TIMER_MS = 2 ** 31 - 1;
 
 export function createSessions(context: RuntimeContext): Sessions {
   const { database, notices, now } = context;
@@ -112,7 +112,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     if (waitMs <= 0) {
       liveSession(id).deliverFirst(first);
     } else {
-      const timer = setTimeout(deliverFirst, Math.min(waitMs, MAX_TIMER_MS), id);
+      const timer = setTimeout(deliverFirst, Math.min(waitMs, LONGEST_TIMER_MS), id);
       timer.unref();
       waits.set(id, timer);
     }

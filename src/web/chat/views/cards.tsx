@@ -7,6 +7,7 @@ import { Icon } from "../../ui/icon";
 import { dismissToastsByTitle, showErrorToast } from "../../ui/toasts";
 import type { ChatViewsController } from "./controller";
 import { TooLargeOpenLink } from "./documents/too-large";
+import { isTableEntry } from "./link";
 import { isFailedPhase } from "./messages";
 import { useViewsPanel, type ViewSource, type ViewsPanel } from "./panel/context";
 import { type ViewReference, viewKey } from "./reference";
@@ -157,7 +158,7 @@ function ViewCard({ reference, controller, panel, grouped }: ViewCardProps) {
         className="flex w-full items-center gap-space-10 border-subtle px-space-12 py-space-10 text-start transition-colors duration-(--duration-fast) not-first:border-t enabled:hover:bg-raised"
       >
         <span className={`shrink-0 ${isFailed ? "text-danger" : "text-secondary"}`}>
-          <Icon name={/\.csv$/i.test(entry) ? "rows" : "file"} />
+          <Icon name={isTableEntry(entry) ? "rows" : "file"} />
         </span>
         <span className="min-w-0 grow truncate font-semibold text-small">{title}</span>
         {/* Where there is little room, that is the title's. */}

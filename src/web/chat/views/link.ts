@@ -2,6 +2,10 @@ import type { ViewMount } from "@mivo/shared/runtime/views";
 
 const CONTROL = /\p{Cc}/u;
 
+/** Whether a view is a table, or at least a document, which the page draws itself. */
+export const isTableEntry = (entry: string): boolean => /\.csv$/i.test(entry);
+export const isDocumentEntry = (entry: string): boolean => isTableEntry(entry) || /\.md$/i.test(entry);
+
 /** The file in the coworker's folder that a link shows as a view; null for every other link. */
 export function viewEntryFromLink(href: string): string | null {
   const written = href.split(/[?#]/, 1)[0] ?? "";
@@ -17,7 +21,7 @@ export function viewEntryFromLink(href: string): string | null {
     else if (names.pop() === undefined) return null;
   }
   const entry = names.join("/");
-  const isView = /\.(?:md|csv)$/i.test(entry) || (written === href && entry.endsWith(".html"));
+  const isView = isDocumentEntry(entry) || (written === href && entry.endsWith(".html"));
   return isView ? entry : null;
 }
 

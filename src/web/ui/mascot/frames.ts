@@ -1,5 +1,6 @@
 import type { ReadableStore } from "@mivo/shared/stores/external-store";
 import type { CallState } from "@mivo/shared/voice/conversation";
+import { lessMotion, prefersReducedMotion } from "../../device/motion";
 import { FRAME_ADDRESSES } from "./frame-pictures";
 
 export type MascotFrame =
@@ -76,13 +77,11 @@ function nextOpening(opening: Opening, level: number): Opening {
   }
 }
 
-const REDUCED_MOTION_QUERY = "(prefers-reduced-motion: reduce)";
-
 /** Whether nothing may move: the page is hidden, or the person wants less motion. */
 export const pageStillness: ReadableStore<boolean> = {
-  getSnapshot: () => document.hidden || matchMedia(REDUCED_MOTION_QUERY).matches,
+  getSnapshot: () => document.hidden || prefersReducedMotion(),
   subscribe(listener) {
-    const query = matchMedia(REDUCED_MOTION_QUERY);
+    const query = lessMotion();
     query.addEventListener("change", listener);
     document.addEventListener("visibilitychange", listener);
     return () => {

@@ -9,6 +9,7 @@ import { useMarkdownLabels } from "../../markdown/text";
 import { renderMarkdownBlocks } from "../../markdown/worker-client";
 import { reportViewError } from "../api";
 import type { ChatViewsController } from "../controller";
+import { isTableEntry } from "../link";
 import type { ViewReference } from "../reference";
 import { CsvTable } from "./csv-table";
 import { DocumentBox } from "./document-box";
@@ -32,7 +33,7 @@ interface LoadedDocument {
 export function ViewDocument({ url, generation, reference, controller }: ViewDocumentProps) {
   const labels = useMarkdownLabels();
   const [loaded, setLoaded] = useState<LoadedDocument | null>(null);
-  const isCsv = /\.csv$/i.test(reference.entry);
+  const isCsv = isTableEntry(reference.entry);
   useEffect(() => {
     const wanted = new AbortController();
     const { signal } = wanted;

@@ -17,6 +17,7 @@ import { viewsAvailable } from "../client-store";
 import type { ChatViewsController } from "../controller";
 import { ViewBody } from "../documents/body";
 import { useViewDismiss, useViewFrameRegistration, useViewLife, useViewScrollRestore } from "../frame";
+import { isDocumentEntry } from "../link";
 import { VIEW_FRAME_PERMISSIONS } from "../messages";
 import { type ViewReference, viewKey } from "../reference";
 import type { ViewState, ViewToken } from "../slots";
@@ -66,7 +67,7 @@ export function PanelView({ reference: latest, controller, panel }: PanelViewPro
   const isSelected = panel.state.selected === view.id;
   const isFull = panel.full?.id === view.id;
   const activate = () => controller.activate(reference, token);
-  const isDocument = /\.(?:md|csv)$/i.test(reference.entry);
+  const isDocument = isDocumentEntry(reference.entry);
   const isSupported = viewsAvailable();
   const header = (control: ReactNode) => (
     <ViewHeader
