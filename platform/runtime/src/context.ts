@@ -16,6 +16,7 @@ import type { BindingLimits } from "./limits/binding-limits";
 import type { Marketplace } from "./marketplace/marketplace";
 import type { Proposals } from "./proposals/proposals";
 import type { Records } from "./records/records";
+import type { Log } from "./runtime/log";
 import type { Schedules } from "./schedules/schedules";
 import type { ChatSearch } from "./search/chat-search";
 import type { ProjectSecrets } from "./secrets/project-secrets";
@@ -70,7 +71,7 @@ export interface RuntimeContext {
   /** In which AI apps are started. */
   readonly environment: Readonly<Record<string, string>>;
   now(): number;
-  log(level: "info" | "warn" | "error", message: string, fields?: Readonly<Record<string, unknown>>): void;
+  readonly log: Log;
 }
 
 /** Something that happened, told to whoever listens: the event socket, tools that wait, the scheduler. */

@@ -1,30 +1,17 @@
 import { createServer, type Socket } from "node:net";
 import {
+  CuaBrokerRequestSchema,
   type NativePrepareParams,
   NativePrepareParamsSchema,
   type NativePrepareResult,
   type TypeSecretResult,
   TypeSecretResultSchema,
 } from "@mivo/shared/runtime/computer-use";
-import { JsonValueSchema } from "@mivo/shared/values/json";
 import { z } from "zod";
 import { reportMainError } from "../process/errors";
 import { isBrokenPipe } from "../process/runner";
 import { secretsEqual } from "../runtime/private-endpoint";
 
-export const CuaBrokerRequestSchema = z.strictObject({
-  method: z.enum([
-    "tools/list",
-    "tools/call",
-    "session/close",
-    "session/type-secret",
-    "native/prepare",
-    "native/reset",
-  ] as const),
-  /** The conversation that asks. */
-  channel: z.uuid().optional(),
-  params: JsonValueSchema.optional(),
-});
 type BrokerRequest = z.infer<typeof CuaBrokerRequestSchema>;
 
 const SecretParamsSchema = z.strictObject({ text: z.string().min(1) });

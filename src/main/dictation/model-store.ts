@@ -3,12 +3,12 @@ import { createReadStream } from "node:fs";
 import { lstat, mkdir, readdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { DictationStatus } from "@mivo/shared/dictation/contract";
+import type { DownloadFailure } from "@mivo/shared/values/download-failure";
 import { buildSettings, type PinnedFile } from "../app/build-settings";
 import type { PinnedFetch } from "../files/pinned-download";
 import {
   availableBytes,
   DownloadError,
-  type DownloadFailure,
   downloadFailureOf,
   partialSize,
   resumeDownload,

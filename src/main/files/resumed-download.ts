@@ -1,11 +1,10 @@
 import { constants } from "node:fs";
 import { type FileHandle, lstat, open, statfs } from "node:fs/promises";
+import type { DownloadFailure } from "@mivo/shared/values/download-failure";
 import { errorCode, isMissingFileError } from "../process/errors";
 import { type PinnedFetch, PinnedHostError, type PinnedResponse } from "./pinned-download";
 
 // Speech takes files of hundreds of megabytes: a download goes on where the one before it stopped.
-
-export type DownloadFailure = "network" | "space" | "verification" | "storage" | "host";
 
 /** A download that failed, with what the person is told of it. */
 export abstract class DownloadError extends Error {

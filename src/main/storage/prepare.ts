@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Locale } from "@mivo/shared/i18n/locales";
 import type { MessageArguments } from "@mivo/shared/i18n/message-format";
-import { z } from "zod";
+import { StorePlanSchema } from "@mivo/shared/store-schema/plan";
 import { currentLocale } from "../app/locale";
 import { type MainMessageKey, mainMessage } from "../app/messages";
 import type { BuildInfo } from "../app/release-channel";
@@ -23,14 +23,6 @@ import { acquireTransferLock } from "./transfer-lock";
 
 const STOP_CHECKS = 100;
 const STOP_CHECK_MS = 100;
-
-/** What the Runtime's tool says about the store: its folder, and what must happen before it can be used. */
-export const StorePlanSchema = z.object({
-  root: z.string().min(1),
-  action: z.enum(["initialize", "confirm_reset", "confirm_recover", "resume", "ready"]),
-  /** For "confirm_recover": the store is there, but cannot be read. */
-  damaged: z.boolean().optional(),
-});
 
 interface DesktopStorageOptions {
   readonly app: Pick<HostApp, "on" | "quit" | "exit" | "whenReady" | "preferredLanguages">;

@@ -1,5 +1,6 @@
+import type { DownloadFailure } from "@mivo/shared/values/download-failure";
 import type { PinnedFetch } from "../files/pinned-download";
-import { DownloadError, type DownloadFailure, resumeDownload } from "../files/resumed-download";
+import { DownloadError, resumeDownload } from "../files/resumed-download";
 import { reportMainError } from "../process/errors";
 import type { ReleaseDownload } from "./release";
 

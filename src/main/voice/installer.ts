@@ -1,5 +1,6 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import type { DownloadFailure } from "@mivo/shared/values/download-failure";
 import {
   EMPTY_VOICE_STATUS,
   type VoiceDownloadReply,
@@ -16,7 +17,7 @@ import {
   pinnedRequests,
   RELEASE_HOSTS,
 } from "../files/pinned-download";
-import { type DownloadFailure, downloadFailureOf } from "../files/resumed-download";
+import { downloadFailureOf } from "../files/resumed-download";
 import type { HostNetwork } from "../host";
 import { reportMainError } from "../process/errors";
 import { VoiceDownloadError } from "./download-file";

@@ -42,7 +42,7 @@ interface Places {
 }
 
 /** Who settles a connector for the chat: the chat itself, or those whose chat it is. */
-type SettledBy = "chat" | "coworker" | "project";
+type SettledBy = ConnectorScope["kind"];
 
 interface ChatSwitch {
   readonly settledBy: SettledBy;

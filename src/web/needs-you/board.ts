@@ -100,9 +100,18 @@ const REST_MS = 2000;
 /** Mostly all of them are there by then, and the board is built once. */
 const FIRST_REST_MS = 100;
 
-const areChatsArriving = (): boolean =>
-  getChatsView().length > MANY_CHATS &&
-  !tablesLoaded(["projects", "coworkers", "chats", "threads", "trained_tasks", "hard_limits", "user_tasks"]);
+/** What the board is built of. */
+export const NEEDS_YOU_TABLES = [
+  "chats",
+  "coworkers",
+  "projects",
+  "threads",
+  "trained_tasks",
+  "hard_limits",
+  "user_tasks",
+] as const;
+
+const areChatsArriving = (): boolean => getChatsView().length > MANY_CHATS && !tablesLoaded(NEEDS_YOU_TABLES);
 
 const readInputs = (now: number) => ({
   /** Tomorrow's run is today's by midnight. */

@@ -13,7 +13,7 @@ import { Select } from "../ui/select";
 import { SettingsDialogRow } from "../ui/settings-dialog";
 import { SettingsRow } from "../ui/settings-row";
 import { Switch } from "../ui/switch";
-import { setTheme, type ThemePreference, useTheme } from "../ui/theme";
+import { setTheme, THEME_PREFERENCES, useTheme } from "../ui/theme";
 import { VoiceModelRow } from "../voice/voice-model-row";
 import { ArchivedProjectsRow } from "./archived-projects";
 import { changeSettings, changeSettingsOrTell } from "./change";
@@ -76,8 +76,6 @@ function HeadedSection({ title, children }: HeadedSectionProps) {
   );
 }
 
-const THEMES: readonly ThemePreference[] = ["system", "light", "dark"];
-
 function AppearanceSetting() {
   const { text } = useI18n();
   const { preference } = useTheme();
@@ -90,7 +88,7 @@ function AppearanceSetting() {
         reportValue
         previews
         value={preference}
-        options={THEMES.map((value) => ({ value, label: text(`settings.appearance.${value}`) }))}
+        options={THEME_PREFERENCES.map((value) => ({ value, label: text(`settings.appearance.${value}`) }))}
         onChange={(value) => setTheme(value, localStorage, document)}
       />
     </HeadedSection>

@@ -3,8 +3,8 @@ import { useStore } from "../hooks/use-store";
 
 export const THEME_KEY = "mivo.theme";
 
-const PREFERENCES = ["system", "light", "dark"] as const;
-export type ThemePreference = (typeof PREFERENCES)[number];
+export const THEME_PREFERENCES = ["system", "light", "dark"] as const;
+export type ThemePreference = (typeof THEME_PREFERENCES)[number];
 type ResolvedTheme = "dark" | "light";
 
 interface ThemeState {
@@ -51,7 +51,7 @@ export function initTheme(document: Document, storage: Storage) {
   stopFollowing = () => query?.removeEventListener("change", follow);
 
   const stored = storage.getItem(THEME_KEY);
-  setTheme(PREFERENCES.find((preference) => preference === stored) ?? "system", storage, document);
+  setTheme(THEME_PREFERENCES.find((preference) => preference === stored) ?? "system", storage, document);
 }
 
 export function useTheme(): ThemeState {

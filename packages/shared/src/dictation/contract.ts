@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { DownloadFailureSchema } from "../values/download-failure";
 import { DictationFailureSchema } from "./failure";
 
 // Dictation between the page, which records, and the main process, which turns sound into text. Sound is
@@ -20,8 +21,8 @@ export const DictationStatus = z
     /** Bytes of the whole model, and bytes of it on the disk. */
     size: z.int().positive(),
     downloaded: z.int().nonnegative(),
-    /** Why the last download failed; "host" when it led to a host that is not trusted. */
-    error: z.enum(["network", "space", "verification", "storage", "host"]).optional(),
+    /** What became of the last download. */
+    error: DownloadFailureSchema.optional(),
   })
   .refine(({ size, downloaded }) => downloaded <= size);
 export type DictationStatus = z.infer<typeof DictationStatus>;

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { LOCALES } from "../i18n/locales";
 
 /** The outside AI apps, in the order in which every list of them stands. */
 export const ENGINE_IDS = [
@@ -23,7 +24,7 @@ export const MacPermissionSchema = z.enum([
 export type MacPermission = z.infer<typeof MacPermissionSchema>;
 
 /** The locales in which embedded views can be described. */
-export const ViewLocaleSchema = z.enum(["en", "nb-NO", "pt-BR"]);
+export const ViewLocaleSchema = z.enum(LOCALES);
 
 /** Whether the page that sends a message can show embedded views. */
 export const ClientViewCapabilitySchema = z.strictObject({

@@ -205,16 +205,7 @@ export type PageTransition = z.infer<typeof PageTransitionSchema>;
 export const ReportUsageSchema = z.strictObject(SessionUsageShape);
 
 /** The family of AI apps that a failed call was about. */
-export const HarnessAdapterSchema = z.enum([
-  "claude",
-  "codex",
-  "cursor",
-  "opencode",
-  "copilot",
-  "antigravity",
-  "vibe",
-  "acp",
-]);
+export const HarnessAdapterSchema = z.enum([...ENGINE_IDS, "acp"]);
 
 const ConnectionStateSchema = z.enum(["connected", "reconnecting", "closed", "unknown"]);
 

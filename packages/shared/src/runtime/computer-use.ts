@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { JsonValueSchema } from "../values/json";
 
 // What the main process and the Runtime tell each other about coworkers that use the computer. All objects are strict.
 
@@ -36,6 +37,21 @@ export const COMPUTER_USE_ARGUMENTS = {
   browser_wait: { ticket: z.uuid() },
   browser_answer: { ticket: z.uuid(), allowed: z.boolean() },
 } as const;
+
+/** What the Runtime asks of the main process, which has the screen. */
+export const CuaBrokerRequestSchema = z.strictObject({
+  method: z.enum([
+    "tools/list",
+    "tools/call",
+    "session/close",
+    "session/type-secret",
+    "native/prepare",
+    "native/reset",
+  ] as const),
+  /** The conversation that asks. */
+  channel: z.uuid().optional(),
+  params: JsonValueSchema.optional(),
+});
 
 /** How the Runtime has the main process get ready: with the explanation, and with the system's own questions. */
 export const NativePrepareParamsSchema = z.strictObject({ explain: z.boolean(), prompt: z.boolean() });

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { BytesSchema } from "../values/bytes";
+import { DownloadFailureSchema } from "../values/download-failure";
 
 // Spoken replies: the voices on this computer, and what the page asks of the speech engine. All objects
 // here are strict unless marked plain.
@@ -70,7 +71,7 @@ export const VoiceStatusSchema = z.strictObject({
   size: ByteCount,
   /** The voice being downloaded. */
   voice: VoiceIdSchema.optional(),
-  error: z.enum(["network", "space", "verification", "storage", "host"]).optional(),
+  error: DownloadFailureSchema.optional(),
 });
 export type VoiceStatus = z.infer<typeof VoiceStatusSchema>;
 

@@ -1,26 +1,14 @@
 import { connect } from "node:net";
+import type { CuaBrokerRequestSchema } from "@mivo/shared/runtime/computer-use";
 import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
-import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 
 const ReplySchema = z.union([z.object({ result: z.unknown() }), z.object({ error: z.string() })]);
 
-interface BrokerRequest {
-  readonly method:
-    | "tools/list"
-    | "tools/call"
-    | "session/close"
-    | "session/type-secret"
-    | "native/prepare"
-    | "native/reset";
-  readonly channel?: string;
-  readonly params?: JsonValue;
-}
-
 /** Asks the application's main process, which has the screen. A connection serves one request. */
 export async function askBroker(
   { path, secret }: PrivateEndpointAddress,
-  request: BrokerRequest,
+  request: z.infer<typeof CuaBrokerRequestSchema>,
   signal?: AbortSignal,
 ): Promise<unknown> {
   signal?.throwIfAborted();

@@ -13,13 +13,12 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join, sep } from "node:path";
+import type { StorePlan } from "@mivo/shared/store-schema/plan";
 import Database from "better-sqlite3";
 import { lockFolder } from "./folder-lock";
 import { newerStoreError } from "./obstacle";
 import { appliedSteps, isNewerStore, openStore, STORE_FILE, STORE_MARK } from "./store";
 
-/** What has to happen before a daemon can open the store of a Runtime folder. */
-type StoreAction = "initialize" | "confirm_reset" | "confirm_recover" | "resume" | "ready";
 /** Whether a reset keeps the settings that name the services of a development build. */
 type ResetMode = "packaged" | "preserve-services";
 
@@ -31,13 +30,8 @@ const RESET_MARK = "store.reset";
 const arrivedFolder = (directory: string) => `${directory}.arrived`;
 const enteringFolder = (directory: string) => `${directory}.entering`;
 
-interface StorePlan {
-  readonly action: StoreAction;
-  /** There is a store to recover from, which just cannot be read; it is set aside. */
-  readonly damaged?: true;
-}
-
-export function planStore(directory: string): StorePlan {
+/** What has to happen before a daemon can open the store of a Runtime folder. */
+export function planStore(directory: string): Omit<StorePlan, "root"> {
   requireWritable(directory);
   const begun = [arrivedFolder(directory), enteringFolder(directory), join(directory, RESET_MARK)];
   if (begun.some((file) => existsSync(file))) return { action: "resume" };
@@ -110,7 +104,7 @@ function withFolder<Result>(directory: string, run: () => Result): Result {
 export function resetStore(
   directory: string,
   nonce: string | undefined,
-  action: StoreAction,
+  action: StorePlan["action"],
   mode: ResetMode,
 ): void {
   requireTransferLock(storeRoot(directory), nonce);

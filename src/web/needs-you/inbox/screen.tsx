@@ -13,7 +13,7 @@ import { useSessionHistories } from "../../sync/session-histories";
 import { EmptyState } from "../../ui/empty-state";
 import { lazyComponent, usePreload } from "../../ui/lazy-component";
 import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
-import { type NeedsYouBoard, useNeedsYouBoard } from "../board";
+import { NEEDS_YOU_TABLES, type NeedsYouBoard, useNeedsYouBoard } from "../board";
 import { useNeedsPreview } from "../preview";
 import type { BulkTarget } from "./bulk-dialog";
 import { NeedsYouGroups } from "./group-section";
@@ -66,7 +66,7 @@ export function NeedsYouScreen() {
   const results = useScheduledResults();
   const signedOut = useSignedOutEngines();
   const isPreview = useNeedsPreview() !== null;
-  const isLoaded = useTablesLoaded(TABLES) || isPreview;
+  const isLoaded = useTablesLoaded(NEEDS_YOU_TABLES) || isPreview;
   const isUnavailable = useOutlasts(useStale() && !featureOff("localHost"), QUIET_MS);
   const proposing = groups.flatMap(({ rows }) =>
     rows.flatMap(({ subject }) => (subject.type === "proposal" ? [subject.proposal.group.session_id] : [])),
@@ -112,13 +112,3 @@ export function NeedsYouScreen() {
     </PageColumn>
   );
 }
-
-const TABLES = [
-  "chats",
-  "coworkers",
-  "projects",
-  "threads",
-  "trained_tasks",
-  "hard_limits",
-  "user_tasks",
-] as const;

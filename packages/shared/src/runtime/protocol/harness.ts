@@ -107,6 +107,9 @@ export const ListHarnessesOutputSchema = z.object({
   lacks_fence: z.literal(true).optional(),
 });
 
+/** How strong a model is. */
+export const ModelTierSchema = z.enum(["low", "mid", "high", "frontier"]);
+
 /** One model of an AI app. */
 export const ModelInfoSchema = z
   .object({
@@ -142,7 +145,7 @@ export const ModelInfoSchema = z
     eci: z.object({ score: z.number(), lower: z.number(), upper: z.number() }).optional(),
     capabilities: z.array(CapabilitySchema).readonly().optional(),
     /** A tier that this version does not know leaves the model without one. */
-    tier: z.enum(["low", "mid", "high", "frontier"]).optional().catch(undefined),
+    tier: ModelTierSchema.optional().catch(undefined),
   })
   .readonly();
 export type ModelInfo = z.infer<typeof ModelInfoSchema>;

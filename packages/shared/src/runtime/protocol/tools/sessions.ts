@@ -1,9 +1,10 @@
 import { z } from "zod";
+import { LOCALES } from "../../../i18n/locales";
 import { UploadedReferenceSchema } from "../../../records/attachment";
 import { SessionModeSchema, type SessionState } from "../enums";
 import { isOwnershipRefusal, type RuntimeErrorData, resumeRefusalReason } from "../errors";
 import { EventsOutputSchema } from "../event-list";
-import { SteeringSchema } from "../harness";
+import { ModelTierSchema, SteeringSchema } from "../harness";
 import { HeldSendShape } from "../held-send";
 import { HistoryContentSchema } from "../history-content";
 import { GroupIdSchema, SessionIdSchema } from "../ids";
@@ -23,7 +24,7 @@ import { AppScopeSchema } from "./scope";
 export const CancelOutputSchema = z.object({ state: z.enum(["failed", "cancelled", "dead", "detached"]) });
 
 /** The `context` argument of a send: the language in which the coworker answers. */
-const SendContextSchema = z.strictObject({ reply_locale: z.enum(["en", "nb-NO", "pt-BR"]) });
+const SendContextSchema = z.strictObject({ reply_locale: z.enum(LOCALES) });
 
 /** The tool that takes a new message to a session. */
 export function sendOrSteer(state: SessionState, steers: boolean): "send" | "steer" {
@@ -124,7 +125,7 @@ export const sessionTools = defineTools({
         harness: z.string().min(1).nullish(),
         model: z.string().min(1).max(256).nullish(),
         /** How strong a model is wanted where none is named; an AI app's default serves every tier. */
-        model_tier: z.enum(["low", "mid", "high", "frontier"]).optional(),
+        model_tier: ModelTierSchema.optional(),
         effort_level: EffortLevelSchema.optional(),
         context_size: z.int().min(1).optional(),
         fast: z.boolean().optional(),
