@@ -78,6 +78,32 @@ it("tells the recording that waits why the model could not be used", async () =>
   expect(report.mock.calls[0]?.[0]).toMatchObject({ failure: { reason: "model_verification" } });
 });
 
+it("has another engine hear all of a recording whose own one dies, and no third", async () => {
+  const report = vi.fn();
+  const heard: (readonly number[])[][] = [];
+  const dies = () => Promise.reject(new Error("The engine has ended"));
+  const start = async (): Promise<SpeechStream> => {
+    const sound: (readonly number[])[] = [];
+    heard.push(sound);
+    return {
+      feed: async (pcm) => (sound.push(pcm) > 2 && heard.length === 1 ? dies() : ""),
+      score: async () => 0.5,
+      finish: async () => (heard.length === 2 ? "hello" : dies()),
+    };
+  };
+  const { session } = setUp({ engine: { start, reuseWarm: () => null, stop: vi.fn() }, report });
+  const record = async () => {
+    await session.request(begin());
+    for (const sequence of [0, 1, 2, 3]) expect(await session.request(feed(sequence))).toEqual(OK);
+    return session.request(finish());
+  };
+  expect(await record()).toEqual({ ok: true, text: "hello" });
+  expect(heard.map(({ length }) => length)).toEqual([3, 4]);
+  expect(report).toHaveBeenCalledOnce();
+  expect(await record()).toMatchObject({ ok: false, error: "error", failure: { reason: "native_failure" } });
+  expect(heard.map(({ length }) => length)).toEqual([3, 4, 4, 4]);
+});
+
 function openPage() {
   const { on, emit } = createEmitter<PageEvents>();
   const page = { on, isDestroyed: () => false, send: vi.fn() };

@@ -44,6 +44,8 @@ interface Session extends BeginOptions {
   sequence: number;
   isBusy: boolean;
   stream?: Promise<SpeechStream>;
+  /** What is to become text, should another engine have to hear it again. */
+  readonly heard: (readonly number[])[];
   /** Why the stream could not be prepared. */
   failure?: DictationFailure;
 }
@@ -90,7 +92,14 @@ export function createSpeechSession(options: SpeechSessionOptions) {
   async function begin(id: string, beginOptions: BeginOptions): Promise<DictationSpeechReply> {
     if (options.isQuitting()) return refuse("unavailable");
     if (current) return refuse("busy");
-    const session: Session = { id, abort: new AbortController(), sequence: 0, isBusy: true, ...beginOptions };
+    const session: Session = {
+      id,
+      abort: new AbortController(),
+      sequence: 0,
+      isBusy: true,
+      heard: [],
+      ...beginOptions,
+    };
     current = session;
     try {
       const isAllowed = beginOptions.skipPermission || (await permission());
@@ -115,30 +124,39 @@ export function createSpeechSession(options: SpeechSessionOptions) {
     }
   }
 
+  async function hearAgain(session: Session): Promise<SpeechStream> {
+    const stream = await startEngine(session);
+    for (const pcm of session.heard) await stream.feed(pcm);
+    return stream;
+  }
+
   async function take(
     session: Session,
-    stream: Promise<SpeechStream>,
     request: StreamRequest,
+    isAgain = false,
   ): Promise<DictationSpeechReply> {
     try {
-      const { feed, score, finish } = await stream;
-      if (current !== session) return refuse("error", session.failure);
+      const stream = await session.stream;
+      if (!stream || current !== session) return refuse("error", session.failure);
       if (request.action === "finish") {
-        const text = await finish();
+        const text = await stream.finish();
         if (current !== session) return refuse("error");
         end(session);
         return { ok: true, text };
       }
-      session.sequence += 1;
+      const { pcm } = request;
       const reply = vad
-        ? { text: "", probability: await score(request.pcm) }
-        : { text: await feed(request.pcm) };
+        ? { text: "", probability: await stream.score(pcm) }
+        : { text: await stream.feed(pcm) };
+      if (!vad) session.heard.push(pcm);
       return current === session ? { ok: true, ...reply } : refuse("error");
     } catch (error) {
       if (current === session) recordDictationActivity({ stage: request.action });
-      return fail(session, error);
-    } finally {
-      session.isBusy = false;
+      if (current !== session || isAgain) return fail(session, error);
+      // What the person said is not lost with the engine that heard it.
+      report(DictationInferenceError.from(error));
+      session.stream = hearAgain(session);
+      return take(session, request, true);
     }
   }
 
@@ -163,8 +181,11 @@ export function createSpeechSession(options: SpeechSessionOptions) {
       end(session, true);
       return refuse("error", { reason: "sequence_mismatch" });
     }
+    if (isFeed) session.sequence += 1;
     session.isBusy = true;
-    return take(session, session.stream, sent);
+    const reply = await take(session, sent);
+    session.isBusy = false;
+    return reply;
   }
 
   function reset(): void {
