@@ -5,7 +5,7 @@ import { askBridge, bridgeOf } from "../device/bridge";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useStore } from "../hooks/use-store";
 import { pressedKey } from "../ui/keys";
-import { pushToast, showErrorToast } from "../ui/toasts";
+import { dismissToastsByTitle, pushToast, showErrorToast } from "../ui/toasts";
 import { dictationModelControls } from "./model-controls";
 import { createDictationSession, type DictationFailureKind } from "./session";
 import { spliceWithSpacing } from "./splice";
@@ -85,6 +85,8 @@ export function useComposerDictation(field: DictatedField) {
     }
     const end = field.value.length;
     place.current = field.selection?.() ?? { start: end, end };
+    for (const kind of ["silent", "blocked", "error"] as const)
+      dismissToastsByTitle(`dictation.mic.${kind}.title`);
     await session.start();
   });
 
