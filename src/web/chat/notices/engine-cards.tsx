@@ -216,10 +216,14 @@ export function useEngineSignIn({ harness, events, failure }: ChatNoticeInput): 
   const isListed = app !== undefined && (app.routing_reason === "not_logged_in" || app.logged_in === false);
   const signedOut = isAdded && (failedNow || isListed);
   const lastEnd = lastEndOf(events);
-  // The list may be older than what happened here: the person may have signed in since, or out.
+  // The list may be older than what happened here: the person may have signed in since, also elsewhere, or out.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another turn tells more.
   useEffect(() => {
-    if (signedOut) void refreshHarnesses(true, false, { check: harness });
+    if (!signedOut) return;
+    const look = () => void refreshHarnesses(true, false, { check: harness });
+    look();
+    window.addEventListener("focus", look);
+    return () => window.removeEventListener("focus", look);
   }, [signedOut, harness, lastEnd]);
   const engine = EngineIdSchema.safeParse(harness).data;
   return {

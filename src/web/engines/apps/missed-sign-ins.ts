@@ -3,13 +3,14 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { useMemo } from "react";
 import { useStore } from "../../hooks/use-store";
+import { getHarnesses, subscribeHarnesses } from "../../stores/harnesses";
 import { createKeyedStore } from "../../stores/keyed-store";
 import { onAppDataReset } from "../../stores/lifecycle";
 import { changeRecord } from "../../stores/record-write";
-import { useSettings } from "../../stores/records";
+import { getSettings, useSettings } from "../../stores/records";
 import { clearLoginFailures } from "../../stores/send-queue";
 import { getAllSessionEvents, getSessionEvents, onNewSessionEvents } from "../../stores/session-events";
-import { onSessionsGone, useStatusesOf } from "../../stores/sessions";
+import { getSessionStatus, onSessionsGone, useStatusesOf } from "../../stores/sessions";
 import { detectRecentLoginRequired } from "./login-detection";
 
 // An AI app that lost its sign-in may still say that it has one: what its sessions say counts more.
@@ -54,6 +55,23 @@ export function enginesNeedingLogin(
       .map(({ harness }) => harness),
   );
 }
+
+let before = getHarnesses();
+/** An app that lacked its sign-in and has it now got it elsewhere, such as in a terminal. */
+subscribeHarnesses(() => {
+  const harnesses = getHarnesses();
+  const wasSignedOut = (id: string) => before.find((harness) => harness.id === id)?.logged_in === false;
+  const regained = harnesses.filter(({ id, logged_in }) => logged_in === true && wasSignedOut(id));
+  before = harnesses;
+  if (regained.length === 0) return;
+  const missed = missedSignIns.getSnapshot();
+  const needed = enginesNeedingLogin(
+    missed,
+    [...missed.keys()].map(getSessionStatus),
+    getSettings().signed_in_at,
+  );
+  for (const { id } of regained) if (needed.has(id)) void saveEngineSignInTime(id);
+});
 
 export function useEnginesNeedingLogin(): ReadonlySet<string> {
   const missed = useStore(missedSignIns);
