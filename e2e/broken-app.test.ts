@@ -119,13 +119,15 @@ it("forgets a first message's failure once another one was answered, and still s
 it("notices that the person has signed in to the AI app elsewhere", async () => {
   const { page } = mivo;
   mivo.putApp("claude", "signed out");
-  await page.getByRole("link", { name: "Settings" }).click();
-  await page.getByText("Open it to sign in again.").waitFor();
-  await page.goBack();
+  const known = page.waitForResponse(async (response) =>
+    /logged_in\W+false/.test(await response.text().catch(() => "")),
+  );
   await write("say After all");
   const signedOut = page.getByText("Claude is signed out on this computer.");
-  await signedOut.waitFor();
+  await Promise.all([signedOut.waitFor(), known]);
   mivo.putApp("claude", "well");
   const comeBack = () => page.evaluate(() => void window.dispatchEvent(new Event("focus")));
   await expect.poll(() => comeBack().then(() => signedOut.isVisible())).toBe(false);
+  await page.getByRole("button", { name: "Retry" }).click();
+  await said("After all").waitFor();
 });
