@@ -2,7 +2,6 @@ import { ACCOUNT_LOADING_LIMIT_MS, type AccountEvent } from "@mivo/shared/accoun
 import { OPEN_PAGE_ROUTES } from "@mivo/shared/account/links";
 import { accountPushes } from "@mivo/shared/bridge/requests/account";
 import { createBackoff } from "@mivo/shared/values/backoff";
-import { useEffect } from "react";
 import { bridgeOf, followBridge } from "../device/bridge";
 import { refreshHarnesses } from "../engines/apps/harness-refresher";
 import { navigate } from "../router/router";
@@ -115,8 +114,4 @@ export function followAccount(): () => void {
     stopFollowing();
     stopEvents();
   };
-}
-
-export function useAccountLoader(): void {
-  useEffect(followAccount, []);
 }

@@ -1,6 +1,5 @@
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { type ComponentType, type ReactNode, useEffect, useState } from "react";
-import { useAccountLoader } from "../account/loader";
 import { SignInScreen } from "../account/sign-in";
 import { bridgeOf } from "../device/bridge";
 import { isConnection, readConnection, reconnectRuntime } from "../device/connection";
@@ -25,10 +24,10 @@ interface Gate {
 }
 
 /** On a Mac the Runtime may need the keychain, which the person has to open before all else. */
-export function LocalRuntimeGate({ children }: Gate) {
-  const isLocal = bridgeOf()?.features.localHost === true;
-  return isMac() && isLocal ? <RuntimeStartGate>{children}</RuntimeStartGate> : children;
-}
+export const mayNeedKeychain = (): boolean => isMac() && bridgeOf()?.features.localHost === true;
+
+export const LocalRuntimeGate = ({ children }: Gate) =>
+  mayNeedKeychain() ? <RuntimeStartGate>{children}</RuntimeStartGate> : children;
 
 export function RuntimeStartGate({ children }: Gate) {
   const { text } = useI18n();
@@ -68,7 +67,6 @@ interface AccountGateProps {
 }
 
 export function AccountGate({ workspace: Workspace }: AccountGateProps) {
-  useAccountLoader();
   const state = useAccount();
   const screen = accountScreen(state);
   useCriticalReady(screen === "updateRequired" || screen === "signedOut");

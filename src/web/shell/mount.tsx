@@ -1,5 +1,6 @@
-import { StrictMode, Suspense } from "react";
+import { StrictMode, Suspense, startTransition } from "react";
 import { createRoot } from "react-dom/client";
+import { followAccount } from "../account/loader";
 import { watchPower } from "../device/bridge";
 import { useIsSigningIn } from "../engines/actions/login-follow";
 import { useOpenCodeKeyRequest } from "../engines/actions/opencode-sign-in";
@@ -15,11 +16,12 @@ import { ToastStack } from "../ui/toast-stack";
 import { followDesktopUpdate } from "../updates/desktop-update";
 import { keepTextsOverReload, restoreUnsentTexts } from "./app-reload";
 import { AppUpdatedReload } from "./app-updated";
-import { AccountGate, LocalRuntimeGate } from "./gates";
+import { AccountGate, LocalRuntimeGate, mayNeedKeychain } from "./gates";
 import { saveDraftsBeforeQuit } from "./last-save";
 import { preloadFirstScreen } from "./screens";
 import { tellOfUnreadable } from "./unreadable";
 import { Workspace } from "./workspace";
+import { beginWorkspaceData } from "./workspace-data";
 
 const CapacityPanel = lazyComponent(
   async () => (await import("../chat/notices/capacity-panel")).CapacityPanel,
@@ -31,25 +33,35 @@ const CapacityPanelSlot = () => (
   </Suspense>
 );
 
-/** Draws the page into its window. */
-export function mountApp(window: Window) {
+/** Starts all that takes its time before there is something to draw. */
+export function startApp(window: Window): void {
   const { document, localStorage } = window;
   startPageReporting(window);
-  initTheme(document, localStorage);
   watchPower(document);
-  installNoticeParts({ ReportThisButton, CapacityPanel: CapacityPanelSlot });
-  void preloadFirstScreen(currentRoute());
   restoreUnsentTexts();
   keepTextsOverReload();
+  if (!mayNeedKeychain()) beginWorkspaceData();
+  followAccount();
+  void preloadFirstScreen(currentRoute());
+  initTheme(document, localStorage);
   saveDraftsBeforeQuit();
   tellOfUnreadable();
   void followDesktopUpdate();
+}
+
+/** Draws the page into its window. */
+export function drawApp({ document }: Window): void {
+  installNoticeParts({ ReportThisButton, CapacityPanel: CapacityPanelSlot });
   const root = document.getElementById("root");
   if (!root) throw new Error("The page has no #root element to render the app into");
-  createRoot(root, { onCaughtError: reportRenderError, onUncaughtError: reportRenderError }).render(
-    <StrictMode>
-      <AppRoot />
-    </StrictMode>,
+  const app = createRoot(root, { onCaughtError: reportRenderError, onUncaughtError: reportRenderError });
+  // In short steps, so that what the Runtime answers meanwhile is dealt with at once.
+  startTransition(() =>
+    app.render(
+      <StrictMode>
+        <AppRoot />
+      </StrictMode>,
+    ),
   );
 }
 

@@ -3,16 +3,14 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { Suspense, useEffect } from "react";
 import { followSessionTitles } from "../chat/delivery/titles";
 import { useEngineErrorLog } from "../chat/notices/engine-error-log";
-import { followViews } from "../chat/views/follow-views";
 import { useLearningReviewTracker } from "../coworkers/learning";
 import { useStore } from "../hooks/use-store";
 import { loadPart } from "../i18n/load-part";
 import { useHasLeaveGuard } from "../router/leave-guards";
 import { useWebConnectionProblem } from "../runtime/computer-presence";
-import { setSessionRestartHandler, startRecordTables } from "../stores/record-tables";
+import { setSessionRestartHandler } from "../stores/record-tables";
 import { useRegionSettingSync } from "../stores/region-record";
 import { installLineageRepair } from "../sync/history-replay";
-import { useRuntimeSession } from "../sync/use-runtime-session";
 import { useNextRunsRefresh } from "../tasks/next-runs";
 import { StartAtLoginPrompt, useLoginItemSync } from "../tasks/start-at-login";
 import { lazyComponent } from "../ui/lazy-component";
@@ -22,6 +20,7 @@ import { MainLayout } from "./layout";
 import { restartRuntimeSession, retryRuntimeConnection, runtimeRetryCount } from "./runtime-retry";
 import { useFirstScreenDrawn } from "./screens";
 import { WebConnectScreen } from "./start-screens";
+import { recordTables, runtimeSession } from "./workspace-data";
 
 const NeedsYouBackground = lazyComponent(
   async () => (await import("./notices/background")).NeedsYouBackground,
@@ -75,8 +74,11 @@ function WorkspaceScreen() {
 function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly owner: RecordOwner }) {
   const retries = useStore(runtimeRetryCount);
   const isFirstScreenDrawn = useFirstScreenDrawn();
-  useEffect(() => startRecordTables({ user_id, organization_id }), [user_id, organization_id]);
-  useRuntimeSession(retries, followViews);
+  useEffect(() => recordTables.takeOver({ user_id, organization_id }), [user_id, organization_id]);
+  useEffect(
+    () => runtimeSession.takeOver({ user_id, organization_id }, retries),
+    [user_id, organization_id, retries],
+  );
   useEngineErrorLog();
   useEffect(() => {
     setSessionRestartHandler(restartRuntimeSession);
