@@ -4,7 +4,6 @@ import type { CallFailureData } from "@mivo/shared/report/breadcrumbs";
 import type { BrainstormLoop } from "@mivo/shared/voice/conversation";
 import { useEffect, useState } from "react";
 import { useStableCallback } from "../../../hooks/stable-callback";
-import { joinTexts } from "../../../stores/draft";
 import type { SendOptions } from "../../../stores/message";
 import { pressedKey } from "../../../ui/keys";
 import { dismissToastsByTitle, showErrorToast } from "../../../ui/toasts";
@@ -52,12 +51,6 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
     tellFailure(data, again);
     end();
   });
-  const keepTyped = useStableCallback((text: string) => draft.set(joinTexts(draft.read().text, text)));
-  const keepUnsent = useStableCallback((text: string, key: string) => {
-    draft.set(joinTexts(text, draft.read().text));
-    // Whichever way it is sent again, it arrives once.
-    void draft.reserveSendKey(text, key);
-  });
   const activity = useStableCallback(() => {
     const { working, approval } = helperActivity(chatId);
     return { working, approval: approval || waitsForPerson };
@@ -71,7 +64,7 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
 
   const [isConnected, setConnected] = useState(false);
   const [{ loop, typed }] = useState(() => {
-    const typing = keepWords(submit, keepTyped, keepUnsent);
+    const typing = keepWords(submit, draft);
     const made = bindBrainstormLoop(bridge, chatId, coworkerReplyLocale(chat?.coworker_id ?? ""), {
       send: typing.send,
       open: (locale, key) => submit(openingPromptFor(locale), { key, author: "app" }),
