@@ -54,11 +54,15 @@ export function start(host) {
   channels.handle("never", () => new Promise(() => {}));
   channels.handle("count", (event, to) => { for (let i = 0; i < to; i += 1) event.sender.send("number", i); });
   app.whenReady().then(async () => {
-    if (app.path("userData").includes("crashing")) {
-      log("crashes");
+    let crashes = app.path("userData").includes("crashing") ? 2 : 0;
+    const crashPages = () => {
+      if (crashes === 0) return;
+      log("crashes left", --crashes);
       for (const { pid, type } of app.processMetrics()) if (type === "page") process.kill(pid, "SIGKILL");
-    }
+    };
+    crashPages();
     scheme.handle("mivo", async ({ url }) => {
+      crashPages();
       const name = new URL(url).pathname.slice(1) || "index.html";
       return new Response(readFileSync(new URL("../web/" + name, import.meta.url)), { headers: {
         "content-type": types[name.split(".").pop()],
@@ -514,14 +518,14 @@ it("quits in order and leaves no process behind, also when it is killed", async 
   await expect.poll(() => processesOf("three")).toEqual([]);
 });
 
-it("starts although Chromium crashes at first, and then its first page", async () => {
+it("starts although Chromium crashes at first, then its first page and then the application's", async () => {
   const crashing = join(folder, "crashing.sh");
   const lines = ["#!/bin/sh", '[ -e "$0.ran" ] || { : > "$0.ran"; kill -SEGV $$; }'];
   await writeFile(crashing, [...lines, `exec ${findChromium(process.env)} "$@"`].join("\n"), { mode: 0o755 });
   vi.stubEnv("MIVO_CHROMIUM", crashing);
   const { control, exited, wrote } = await run("crashing");
   vi.unstubAllEnvs();
-  await wrote("crashes");
+  await wrote("crashes left", 0);
   await control.until(({ windows }) => windows[0]?.frames[0] === "mivo://app/");
   await control.send("quit");
   expect(await exited).toBe(0);

@@ -13,8 +13,6 @@ export function createPage(browser: PageBrowser, parts: LastingParts): Page {
   let accelerators: readonly string[] = [];
   let destroyed = false;
   let address: string | null = null;
-  /** Whether the page still has to be loaded in the Chromium that shows it. */
-  let isLost = false;
   let announcePainted: () => void;
   const painted = new Promise<void>((resolve) => {
     announcePainted = resolve;
@@ -37,11 +35,10 @@ export function createPage(browser: PageBrowser, parts: LastingParts): Page {
     },
     load(url) {
       address = url;
-      isLost = false;
       return shown.load(url);
     },
     reload() {
-      if (!isLost) shown.reload();
+      if (shown.frames().length > 0) shown.reload();
       else if (address !== null) page.load(address).catch(console.error);
     },
     send: (...message) => shown.send(...message),
@@ -63,7 +60,6 @@ export function createPage(browser: PageBrowser, parts: LastingParts): Page {
     moveTo(next) {
       // Where the person was, unless nothing had come yet.
       if (shown.frames().length > 0) address = shown.mainFrame.url;
-      isLost = true;
       shown.end();
       shown = showIn(next);
     },

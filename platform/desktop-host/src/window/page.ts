@@ -42,7 +42,7 @@ export type ShownPage = Omit<
 >;
 
 /** The Chromium that shows a page. */
-export type PageBrowser = Pick<Browser, "connection" | "session" | "targetId">;
+export type PageBrowser = Pick<Browser, "connection" | "session" | "targetId" | "kill">;
 
 export interface PageParts {
   /** Hears all that the page tells. */
@@ -73,7 +73,8 @@ interface Loading {
   readonly complete: () => void;
 }
 
-export function showPage({ connection, session, targetId }: PageBrowser, parts: PageParts): ShownPage {
+export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
+  const { connection, session, targetId } = browser;
   const { addresses, channels, scheme } = parts;
   const events = createEmitter(parts.events);
   const frames = createFrames(addresses, parts.onChange);
@@ -118,7 +119,7 @@ export function showPage({ connection, session, targetId }: PageBrowser, parts: 
     () => bridge.tell(["accelerators", accelerators]),
   );
   followConsole(session, events);
-  const loads = followLoads(targetId, session, frames.snapshot, events, parts.isOutOfSight);
+  const loads = followLoads(browser, frames.snapshot, events, parts.isOutOfSight);
   const history = followHistory(session, events);
   session.on("Inspector.targetCrashed", () => {
     // Else Chromium itself begins anew, and the application hears of that.
@@ -219,8 +220,7 @@ export function showPage({ connection, session, targetId }: PageBrowser, parts: 
 
 /** Who waits for a page to load, and when there is first something to see. */
 function followLoads(
-  targetId: string,
-  session: Session,
+  { targetId, session, kill }: PageBrowser,
   frame: (id: string) => PageFrame | null,
   events: Emitter<PageEvents>,
   isOutOfSight: boolean,
@@ -230,6 +230,19 @@ function followLoads(
   let announcePainted: () => void;
   const painted = new Promise<void>((resolve) => {
     announcePainted = resolve;
+  });
+  let isLoading = false;
+  /** Of a process that ends before its page has come Chromium tells nothing: it stops loading. It has to begin anew. */
+  const checkStopped = () => {
+    if (loading && !isLoading && !frame(targetId)) kill();
+  };
+  session.on("Page.frameStartedLoading", ({ frameId }) => {
+    if (frameId === targetId) isLoading = true;
+  });
+  session.on("Page.frameStoppedLoading", ({ frameId }) => {
+    if (frameId !== targetId) return;
+    isLoading = false;
+    checkStopped();
   });
   session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
     // Without a frame it is still the page that Chromium itself started with.
@@ -248,6 +261,7 @@ function followLoads(
       new Promise<void>((complete) => {
         loading = { loaderId, complete };
         if (loadedBy === loaderId) complete();
+        checkStopped();
       }),
     abandon: () => loading?.complete(),
   };
