@@ -25,6 +25,16 @@ export function start(host) {
   if (!app.requestSingleInstanceLock()) return app.quit();
   app.on("second-instance", (argv) => log("second", argv.slice(2)));
   for (const event of ["before-quit", "will-quit", "quit"]) app.on(event, () => log(event));
+  if (app.path("userData").includes("slow")) {
+    log("quits slowly");
+    let isOver = false;
+    app.on("will-quit", (event) => {
+      if (isOver) return;
+      isOver = true;
+      event.preventDefault();
+      setTimeout(app.quit, 300);
+    });
+  }
   scheme.registerPrivileged([{ scheme: "mivo", privileges: {} }]);
   channels.handle("echo", (_event, payload) => payload);
   channels.handle("who", (event) => event.senderFrame);
@@ -516,6 +526,19 @@ it("quits in order and leaves no process behind, also when it is killed", async 
   killed.host.kill("SIGKILL");
   await killed.exited;
   await expect.poll(() => processesOf("three")).toEqual([]);
+});
+
+it("takes the place of an instance that is just quitting", async () => {
+  const first = await run("slow");
+  await first.control.until(({ windows }) => windows[0]?.visible === true);
+  await first.control.send("quit");
+  await first.wrote("will-quit");
+  first.control.close();
+  const second = launch(["--headless", "--data", join(folder, "slow"), folder]);
+  expect(await first.exited).toBe(0);
+  await second.wrote("quits slowly");
+  second.host.kill("SIGTERM");
+  expect(await second.exited).toBe(0);
 });
 
 it("starts although Chromium crashes at first, then its first page and then the application's", async () => {

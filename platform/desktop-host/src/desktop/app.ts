@@ -64,7 +64,7 @@ export function createApp({ options, desk, windows, chromiumPid, end }: AppParts
     if (stage === "ended") return;
     stage = "ended";
     events.emit("quit", exitCode);
-    lock?.release();
+    lock?.setLeaving(true);
     end(exitCode, relaunch);
   };
 
@@ -100,12 +100,14 @@ export function createApp({ options, desk, windows, chromiumPid, end }: AppParts
     whenReady: () => whenReady,
     quit() {
       if (stage === "closing" || stage === "ended") return;
+      lock?.setLeaving(true);
       if (ask((event) => events.emit("before-quit", event))) return;
       stage = "closing";
       for (const window of windows()) window.close();
       // A window that refused to close keeps the application.
-      if (windows().length > 0) stage = "running";
-      else willQuit();
+      if (windows().length === 0) return willQuit();
+      stage = "running";
+      lock?.setLeaving(false);
     },
     exit: (code = 0) => finish(code),
     relaunch(args) {
@@ -117,9 +119,12 @@ export function createApp({ options, desk, windows, chromiumPid, end }: AppParts
       else app.quit();
     },
     requestSingleInstanceLock() {
-      lock ??= takeInstanceLock(folders.userData, { argv, workingFolder: process.cwd() }, (second) =>
+      if (lock) return true;
+      lock = takeInstanceLock(folders.userData, { argv, workingFolder: process.cwd() }, (second) =>
         events.emit("second-instance", second.argv, second.workingFolder),
       );
+      // Not sooner: until its end this instance uses the folder, and Chromium does.
+      if (lock) process.once("exit", lock.release);
       return lock !== null;
     },
     path: (folder) => folders[folder],
