@@ -203,10 +203,15 @@ it("keeps what an AI app wrote before it fell silent, and the way to stop it", a
   const { page } = mivo;
   let isSilent = true;
   // The Runtime notices it only after minutes.
+  const asSilent = (text: string) =>
+    isSilent ? text.replaceAll('"state":"running"', '"state":"stalled"') : text;
   await page.routeWebSocket("ws://127.0.0.1:*/**", (socket) => {
-    socket.connectToServer().onMessage((frame) => {
-      socket.send(isSilent ? String(frame).replaceAll('"state":"running"', '"state":"stalled"') : frame);
-    });
+    socket.connectToServer().onMessage((frame) => socket.send(asSilent(String(frame))));
+  });
+  await page.route("http://127.0.0.1:*/**", async (route) => {
+    if (!route.request().postData()?.includes('"name":"status"')) return route.continue();
+    const response = await route.fetch();
+    await route.fulfill({ response, body: asSilent(await response.text()) });
   });
   await page.reload();
   await openNewChat();
@@ -214,6 +219,7 @@ it("keeps what an AI app wrote before it fell silent, and the way to stop it", a
   await said("I am working on it.").waitFor();
   await page.getByText("Ana is not responding", { exact: true }).waitFor();
   isSilent = false;
+  await page.unrouteAll({ behavior: "wait" });
   await button("Stop Ana").click();
   await said("You stopped this reply.").waitFor();
 });
