@@ -51,18 +51,16 @@ export function createModelPublisher(schedule: Schedule, isLive: () => boolean) 
     const picks = hasCurrentAppApi()
       ? [...eligible, ...limited].map(({ id }) => publishPicks(tools, id, isWanted))
       : [];
-    const reads = eligible.map((harness) => ({
-      harness,
-      answer: listSupportedModels(tools, harness.id, harness.adapter),
-    }));
-    for (const { harness, answer } of reads) applyModels(harness, await answer);
+    // Each shows as soon as it has answered: one may hang.
+    const reads = eligible.map(async (harness) =>
+      applyModels(harness, await listSupportedModels(tools, harness.id, harness.adapter)),
+    );
     // One without quota can be chosen too, for the time after; that its models are not known keeps nobody from it.
-    for (const { id, adapter } of limited) {
-      if (!isWanted(id)) break;
+    const later = limited.map(async ({ id, adapter }) => {
       const answer = await listSupportedModels(tools, id, adapter);
       if (answer.ok && isWanted(id)) setModelCatalogue(answer.data);
-    }
-    await Promise.all(picks);
+    });
+    await Promise.all([...picks, ...reads, ...later]);
 
     function applyModels(harness: Harness, answer: Awaited<ReturnType<typeof listSupportedModels>>) {
       if (!isWanted(harness.id)) return;
