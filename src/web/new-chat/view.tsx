@@ -147,7 +147,11 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
     engine,
     isReadOnly,
     onOpenPicker,
-    onCheckQuota: () => void refreshHarnesses(true),
+    onCheckQuota: () => {
+      // An app tells of its plan only when it is to work.
+      for (const check of engines.limit?.engines ?? [])
+        void refreshHarnesses(true, false, { check, forceCapabilities: true });
+    },
   });
   const failed =
     failure &&

@@ -34,6 +34,8 @@ import type { PlanWindow } from "./unsettled";
 
 const PICKS = "_model_picks";
 const PLAN_USAGE = "_plan_usage";
+/** By AI app: until when its usage limits count no more. */
+const LIMITS_OVER = "_limits_over";
 /** The window that opens with the Runtime comes first, and the first chat still finds the answers. */
 const ASK_AFTER_MS = 3000;
 
@@ -85,10 +87,15 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
      ON CONFLICT DO UPDATE SET fingerprint = excluded.fingerprint, value_json = excluded.value_json`,
   );
 
-  /** The usage limit that the app last reported; null when it has ended, or the app has worked since. */
+  const forgetLimit = (id: EngineId) => records.put(LIMITS_OVER, id, { at: now() });
+  const limitsOverAt = (id: EngineId) =>
+    (records.get(LIMITS_OVER, id)?.value as { readonly at: number } | undefined)?.at ?? 0;
+
+  /** The usage limit that the app last reported; null when it has ended or was forgotten, or the app has worked since. */
   function currentLimit(id: EngineId): { readonly at: number; readonly resets_at: number } | null {
     const { at, resets_at } = selectLimit.get(id) ?? { at: 0, resets_at: null };
-    if (resets_at === null || resets_at <= now() || selectLaterWork.get({ id, at })) return null;
+    if (resets_at === null || resets_at <= now() || at <= limitsOverAt(id)) return null;
+    if (selectLaterWork.get({ id, at })) return null;
     return { at, resets_at };
   }
 
@@ -263,7 +270,11 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     },
     async list({ refresh = false, harness, anew = false } = {}) {
       const ids = harness === undefined ? ENGINE_IDS : [idOf(harness)];
-      if (anew) for (const id of ids) deleteModels.run(id);
+      if (anew)
+        for (const id of ids) {
+          deleteModels.run(id);
+          forgetLimit(id);
+        }
       return Promise.all(
         ids.map(async (id) => {
           if (refresh || harness !== undefined) return describe(id, await probes.ask(id, refresh));
@@ -293,6 +304,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       spare.end();
       deleteModels.run(idOf(harness));
       records.remove(PLAN_USAGE, harness);
+      forgetLimit(idOf(harness));
     },
     planUsage: (harness) => readPlan(idOf(harness)),
     limitSeenAt: (harness) => currentLimit(idOf(harness))?.at ?? null,

@@ -37,7 +37,10 @@ export interface Harnesses {
   list(options?: {
     readonly refresh?: boolean;
     readonly harness?: string | undefined;
-    /** Has the apps tell anew which models they have, the next time that somebody asks for them. */
+    /**
+     * The person says that something has changed: the apps tell anew which models they have, the next time that
+     * somebody asks for them, and whether their plan is used up, the next time that they are to work.
+     */
     readonly anew?: boolean;
   }): Promise<readonly Harness[]>;
   /** Refuses with `harness_not_found`, `harness_not_installed` or what the AI app itself answers. */
