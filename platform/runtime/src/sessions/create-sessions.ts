@@ -8,7 +8,6 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { unbegunMessage } from "@mivo/shared/runtime/unbegun-message";
 import { structurallyEqual } from "@mivo/shared/values/equality";
-import { LONGEST_TIMER_MS } from "@mivo/shared/values/schedule";
 import { noteClientView } from "../account/person-side";
 import type { RuntimeContext } from "../context";
 import { isFolder } from "../folders/own-folders";
@@ -33,6 +32,8 @@ import { readTextJournals, removeTextJournals } from "./text-journal";
 /** Each is a process of its own, often a large one. */
 const MAX_RUNNING_APPS = 24;
 const CHECK_MS = 30_000;
+/** How often a first message that waits for quota looks whether there is some earlier. */
+const LOOK_FOR_QUOTA_MS = 10_000;
 const EVENTS_AT_ONCE = 1000;
 
 export function createSessions(context: RuntimeContext): Sessions {
@@ -109,10 +110,11 @@ export function createSessions(context: RuntimeContext): Sessions {
     const row = store.get(id);
     if (!first || !row || !isOpenSessionState(row.state)) return;
     const waitMs = (deliveries.waitsUntil(id) ?? 0) - now();
-    if (waitMs <= 0) {
+    // It may have worked elsewhere since, or the person knows better.
+    if (waitMs <= 0 || context.harnesses.limitSeenAt(row.harness_id) === null) {
       liveSession(id).deliverFirst(first);
     } else {
-      const timer = setTimeout(deliverFirst, Math.min(waitMs, LONGEST_TIMER_MS), id);
+      const timer = setTimeout(deliverFirst, Math.min(waitMs, LOOK_FOR_QUOTA_MS), id);
       timer.unref();
       waits.set(id, timer);
     }

@@ -704,12 +704,14 @@ describe("a new chat", () => {
   });
 
   it("lets an AI app try again whose quota the person thinks is back", async () => {
-    await startWithoutQuota();
+    const { session_id } = await startWithoutQuota();
     const look = { harness: "cursor", refresh: true };
     const limited = { harnesses: [{ routing_reason: "rate_limited" }] };
     expect(await client.call("list_harnesses", look)).toMatchObject(limited);
     const again = await client.call("list_harnesses", { ...look, refresh_capabilities: true });
     expect(again).toMatchObject({ harnesses: [{ routing_reason: "eligible" }] });
+    daemon.context.sessions.deliverWaiting(session_id);
+    await vi.waitFor(async () => expect(await saidIn(session_id)).toEqual(["hi"]));
   });
 
   it("stops a first message that waits for quota like one on its way", async () => {
