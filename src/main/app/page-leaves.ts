@@ -1,3 +1,4 @@
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import type { HostPage } from "../host";
 
 /** Calls the listener once the page no longer shows the document that it shows now. */
@@ -9,7 +10,5 @@ export function whenPageLeaves(page: HostPage, listener: () => void): () => void
       if (isMainFrame && !isSameDocument) listener();
     }),
   ];
-  return () => {
-    for (const stop of stops) stop();
-  };
+  return joinStops(stops);
 }

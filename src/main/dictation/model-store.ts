@@ -3,6 +3,7 @@ import { createReadStream } from "node:fs";
 import { lstat, mkdir, readdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { DictationStatus } from "@mivo/shared/dictation/contract";
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import type { DownloadFailure } from "@mivo/shared/values/download-failure";
 import { buildSettings, type PinnedFile } from "../app/build-settings";
 import type { PinnedFetch } from "../files/pinned-download";
@@ -267,10 +268,7 @@ export function combineDictationStores(
       return { phase: goesOn ? "downloading" : phase, size, downloaded, ...(error && { error }) };
     },
     subscribe(listener) {
-      const stops = [transcription.subscribe(listener), vad.subscribe(listener)];
-      return () => {
-        for (const stop of stops) stop();
-      };
+      return joinStops([transcription.subscribe(listener), vad.subscribe(listener)]);
     },
     async download() {
       const started = generation;

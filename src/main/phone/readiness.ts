@@ -1,4 +1,5 @@
 import type { PhoneCallReadiness } from "@mivo/shared/phone/protocol";
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import type { Dictation } from "../dictation/create-dictation";
 import { reportMainError, reportTo } from "../process/errors";
@@ -31,9 +32,7 @@ export function watchPhoneReadiness({
       push(told);
     }, reportTo("main.voice.phone-readiness"));
     const stops = [voice.subscribe(check), dictation.watchPhoneReady(check)];
-    signal.addEventListener("abort", () => {
-      for (const stop of stops) stop();
-    });
+    signal.addEventListener("abort", joinStops(stops));
     void check();
   };
 }

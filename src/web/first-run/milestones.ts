@@ -5,6 +5,7 @@ import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import type { MomentRequest } from "@mivo/shared/usage/contract";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
@@ -194,9 +195,7 @@ export function followOnboardingMilestones(): () => void {
     }),
   ];
   void look();
-  return () => {
-    for (const stop of stops) stop();
-  };
+  return joinStops(stops);
 }
 
 export const useOnboardingMilestones = (): void => useEffect(followOnboardingMilestones, []);

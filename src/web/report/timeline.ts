@@ -1,6 +1,7 @@
 import { recordActivity } from "@mivo/shared/report/activity";
 import { breadcrumbTime } from "@mivo/shared/report/breadcrumbs";
 import { TIMELINE_LIMIT, type TimelineEntry } from "@mivo/shared/report/telemetry";
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import { screenName } from "../router/hashes";
 import { currentRoute, subscribeRoute } from "../router/router";
 import { type SendQueue, sendQueues } from "../stores/send-queue";
@@ -98,7 +99,5 @@ export function watchReportTimeline(now = Date.now): () => void {
   noteView();
   noteSessions(getSessionStatuses().keys());
   noteQueues(sendQueues.getSnapshot().keys());
-  return () => {
-    for (const stop of stops) stop();
-  };
+  return joinStops(stops);
 }

@@ -1,3 +1,4 @@
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import { type ComponentProps, memo, Suspense, useEffect, useRef, useState } from "react";
 import { AccountOfflineBar } from "../account/offline-bar";
 import { isAlphaBuild } from "../device/bridge";
@@ -56,10 +57,7 @@ function useSidebarState(): SidebarState {
   const [isOpen, setIsOpen] = useState(false);
   useEffect(() => {
     const close = () => setIsOpen(false);
-    const stops = [onNarrowWindowChange(close), subscribeRoute(close)];
-    return () => {
-      for (const stop of stops) stop();
-    };
+    return joinStops([onNarrowWindowChange(close), subscribeRoute(close)]);
   }, []);
   const toggle = useStableCallback(() => (isNarrow ? setIsOpen(!isOpen) : setIsWanted(!isWanted)));
   return {

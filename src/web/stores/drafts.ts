@@ -4,6 +4,7 @@ import { isOwnedBy, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import type { WriteResult } from "@mivo/shared/records/owner-writes";
 import { reportHandledError } from "@mivo/shared/report/handled";
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useCallback, useSyncExternalStore } from "react";
 import {
@@ -85,13 +86,10 @@ export const draftIds = (): ReadonlySet<string> =>
 
 /** Hears of changes of one draft, or of all. */
 export function subscribeDrafts(listener: () => void, id?: string): () => void {
-  const stops = [
+  return joinStops([
     id === undefined ? edits.subscribe(listener) : edits.subscribeTo(id, listener),
     draftsStore.subscribe(listener),
-  ];
-  return () => {
-    for (const stop of stops) stop();
-  };
+  ]);
 }
 
 /** Hears of each change that the person makes to one draft. */
@@ -473,10 +471,7 @@ export async function unsavedDraftTexts(deadline: Promise<unknown>): Promise<Kep
 
 /** Hears of each word that is typed, and of each draft that was saved. */
 export function onUnsavedDrafts(listener: () => void): () => void {
-  const stops = [edits.subscribe(listener), kept.subscribe(listener)];
-  return () => {
-    for (const stop of stops) stop();
-  };
+  return joinStops([edits.subscribe(listener), kept.subscribe(listener)]);
 }
 
 export function textsNotSavedYet(): KeptDraftTexts {

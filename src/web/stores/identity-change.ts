@@ -1,3 +1,4 @@
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import { accountStore } from "./account";
 import { settingsStore } from "./records";
 
@@ -23,8 +24,5 @@ export function onAccountIdentityChange(listener: () => void): () => void {
     known = key;
     listener();
   };
-  const stops = [accountStore.subscribe(compare), settingsStore.subscribe(compare)];
-  return () => {
-    for (const stop of stops) stop();
-  };
+  return joinStops([accountStore.subscribe(compare), settingsStore.subscribe(compare)]);
 }

@@ -1,3 +1,4 @@
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import { createSignal, type Signal } from "@mivo/shared/stores/signal";
 import { sameElements } from "@mivo/shared/values/equality";
 import { useCallback, useMemo, useSyncExternalStore } from "react";
@@ -89,10 +90,7 @@ export function useKeyedValues<V>(store: KeyedStore<V>, ids: readonly string[]):
     let last: readonly (V | undefined)[] = [];
     return [
       (listener: () => void) => {
-        const ends = own.map((id) => store.subscribeTo(id, listener));
-        return () => {
-          for (const end of ends) end();
-        };
+        return joinStops(own.map((id) => store.subscribeTo(id, listener)));
       },
       () => {
         const values = own.map(store.get);

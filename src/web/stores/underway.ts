@@ -1,4 +1,5 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import { useCallback, useSyncExternalStore } from "react";
 import { filesOfMessage } from "./draft";
 import { createKeyedStore } from "./keyed-store";
@@ -34,10 +35,7 @@ export function filesUnderway(draftId: string): number {
 export function useFilesUnderway(draftId: string): number {
   const subscribe = useCallback(
     (listener: () => void) => {
-      const stops = [startsUnderway.subscribeTo(draftId, listener), sendQueues.subscribe(listener)];
-      return () => {
-        for (const stop of stops) stop();
-      };
+      return joinStops([startsUnderway.subscribeTo(draftId, listener), sendQueues.subscribe(listener)]);
     },
     [draftId],
   );

@@ -1,5 +1,6 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import { createSignal } from "@mivo/shared/stores/signal";
 import { useEffect, useSyncExternalStore } from "react";
 import { currentRuntime, onRuntimeChange, useRuntimeClient } from "../stores/current-runtime";
@@ -105,10 +106,7 @@ export function getFailedHistoryReads(): ReadonlySet<string> {
 }
 
 export function subscribeFailedHistoryReads(listener: () => void): () => void {
-  const ends = [readFailed.subscribe(listener), onRuntimeChange(listener)];
-  return () => {
-    for (const end of ends) end();
-  };
+  return joinStops([readFailed.subscribe(listener), onRuntimeChange(listener)]);
 }
 
 export const useFailedHistoryReads = (): ReadonlySet<string> =>
@@ -165,9 +163,7 @@ export function keepSessionHistories(
     isCurrent = false;
     readers -= 1;
     // After the next list has taken its own hold of what is on both.
-    queueMicrotask(() => {
-      for (const release of releases) release();
-    });
+    queueMicrotask(joinStops(releases));
   };
 }
 

@@ -1,6 +1,7 @@
 import type { EventOf, SessionEvent } from "../runtime/protocol/events";
 import type { SessionStatus } from "../runtime/protocol/status";
 import { isAtWork, waitsForPerson } from "../runtime/session-work";
+import { joinStops } from "../stores/join-stops";
 import { parseMcpToolName, type ToolActivity, toolActivity, toolKind } from "../tools/classify";
 import type { RuntimeToolStep, ToolKind } from "../tools/tables";
 import type { BrainstormLoop } from "./conversation";
@@ -170,15 +171,12 @@ export function watchChatProgress(
     loop.progressChanged();
   }
 
-  const stops = [
+  return joinStops([
     source.subscribeEvents(readEvents),
     source.subscribeText(readText),
     source.subscribeStatus(readStatus),
     source.subscribeSessions(readStatus),
-  ];
-  return () => {
-    for (const stop of stops) stop();
-  };
+  ]);
 }
 
 /** The apps that can be named, by the server through which they are used. */

@@ -4,6 +4,7 @@ import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { cutSessionTitle, SESSION_TITLE_MAX } from "@mivo/shared/runtime/protocol/ids";
 import { shownText } from "@mivo/shared/runtime/protocol/message-words";
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import { getTextLocale } from "../../i18n/store";
 import { onAppDataReset } from "../../stores/lifecycle";
 import { saveRecord } from "../../stores/record-write";
@@ -140,7 +141,5 @@ export function followSessionTitles(): () => void {
   };
   const subscriptions = [onNewSessionEvents(take), subscribeChats(takeEarly)];
   take(getAllSessionEvents());
-  return () => {
-    for (const stop of subscriptions) stop();
-  };
+  return joinStops(subscriptions);
 }

@@ -1,5 +1,6 @@
 import type { DictationStatus } from "@mivo/shared/dictation/contract";
 import type { PhoneCallSetupPart } from "@mivo/shared/phone/protocol";
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import { dictationForCall, voiceForCall } from "@mivo/shared/voice/call-needs";
 import type { VoiceId } from "@mivo/shared/voice/contract";
 import { downloadSizeNeeded, isModelDownloadBusy } from "@mivo/shared/voice/model-download";
@@ -51,10 +52,7 @@ export function createCallSetupPort(
   return {
     check,
     subscribe(listener) {
-      const stops = [dictation.subscribe(listener), voice.store.subscribe(listener)];
-      return () => {
-        for (const stop of stops) stop();
-      };
+      return joinStops([dictation.subscribe(listener), voice.store.subscribe(listener)]);
     },
     async download(shown) {
       const now = await check();

@@ -2,6 +2,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import { type HelperActivity, pendingToolCalls, progressOf } from "@mivo/shared/voice/chat-progress";
 import type { ProgressItem } from "@mivo/shared/voice/cues";
 import { findChat } from "../../../stores/records";
@@ -51,9 +52,7 @@ export function subscribeHelpers(chatId: string, listener: () => void): () => vo
       if (changed.some((id) => parentIds.includes(getSessionStatus(id)?.parent_session_id ?? ""))) listener();
     }),
   ];
-  return () => {
-    for (const stop of stops) stop();
-  };
+  return joinStops(stops);
 }
 
 /** What is worth a word while the chat's answer is awaited. */

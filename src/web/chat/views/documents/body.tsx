@@ -1,3 +1,4 @@
+import { joinStops } from "@mivo/shared/stores/join-stops";
 import { type ReactNode, useMemo } from "react";
 import type { ChatViewsController } from "../controller";
 import { MarkdownViewEditor } from "../editing/editor";
@@ -56,10 +57,7 @@ export function ViewBody(props: ViewBodyProps) {
       header={header}
       generation={revision}
       guard={(draft) => {
-        const releases = [guard(draft), controller.guardDraft(reference, token, draft.hasWork)];
-        return () => {
-          for (const release of releases) release();
-        };
+        return joinStops([guard(draft), controller.guardDraft(reference, token, draft.hasWork)]);
       }}
     />
   );
