@@ -1,7 +1,9 @@
+import { decodeUtf8 } from "@mivo/shared/values/utf8";
+
 /** Reads JSON and refuses what a second reader could understand differently: names that come twice in an object,
  * and texts that are no valid Unicode. */
 export function decodeStrictJson(bytes: Uint8Array): unknown {
-  const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+  const text = decodeUtf8(bytes);
   const value: unknown = JSON.parse(text);
   checkStrings(text);
   return value;

@@ -16,6 +16,7 @@ import {
 } from "@mivo/shared/marketplace/package";
 import { isPrivateExportPath } from "@mivo/shared/marketplace/private-files";
 import type { TarFile } from "@mivo/shared/values/tar";
+import { decodeUtf8 } from "@mivo/shared/values/utf8";
 import { isLicence, MIT_LICENCE } from "./licence";
 
 /** What AI apps read by themselves in the folder they work in: settings that may start programs. */
@@ -27,7 +28,7 @@ export const staysHere = (path: string, kind: ItemKind): boolean =>
 
 function textOf(content: Uint8Array): string | null {
   try {
-    const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(content);
+    const text = decodeUtf8(content);
     return text.includes("\0") ? null : text;
   } catch {
     return null;

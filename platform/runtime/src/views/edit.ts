@@ -10,6 +10,7 @@ import {
   type EditSnapshotReply,
   MAX_EDIT_BYTES,
 } from "@mivo/shared/runtime/views";
+import { decodeUtf8 } from "@mivo/shared/values/utf8";
 import type { WorkFolders } from "../folders/work-folders";
 import { findViewFile, readViewFile, ViewFailure } from "./files";
 import type { ViewTarget } from "./mount-ids";
@@ -40,7 +41,7 @@ function snapshotOf(content: Buffer): EditSnapshot {
   if (content.length > MAX_EDIT_BYTES) throw new EditRefused("too_large");
   let text: string;
   try {
-    text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(content);
+    text = decodeUtf8(content);
   } catch {
     throw new EditRefused("unsupported_encoding");
   }

@@ -1,3 +1,5 @@
+import { decodeUtf8 } from "@mivo/shared/values/utf8";
+
 /** A call takes only so many arguments. */
 const CHUNK = 0x8000;
 
@@ -19,7 +21,7 @@ export function decodeUtf8Base64(base64: string): string | null {
     const binary = atob(base64);
     if (btoa(binary) !== base64) return null;
     const bytes = Uint8Array.from(binary, (character) => character.charCodeAt(0));
-    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+    return decodeUtf8(bytes);
   } catch {
     return null;
   }

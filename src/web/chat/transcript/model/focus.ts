@@ -1,6 +1,5 @@
-import type { EventLog } from "../../../stores/event-log";
-import type { TranscriptSegment, TranscriptTurn } from "./model";
-import { anchoredTurn } from "./turn-places";
+import type { TranscriptTurn } from "./model";
+import { anchoredTurn, eventsOfSession, type TranscriptSource } from "./turn-places";
 
 /** What of a transcript a search or a link leads to. */
 export interface TranscriptFocus {
@@ -13,11 +12,6 @@ export interface TranscriptFocus {
   readonly searchQuery?: string | undefined;
 }
 
-interface TranscriptSource {
-  readonly events: EventLog;
-  readonly segments?: readonly TranscriptSegment[] | undefined;
-}
-
 export function transcriptFocus(
   { events, segments }: TranscriptSource,
   turns: readonly TranscriptTurn[],
@@ -27,7 +21,7 @@ export function transcriptFocus(
 ): TranscriptFocus {
   if (seq === undefined) return {};
   const turn = anchoredTurn(events, seq, sessionId, segments, turns);
-  const own = segments ? segments.find((segment) => segment.sessionId === sessionId)?.events : events;
+  const own = eventsOfSession(events, segments, sessionId);
   const event = own?.findLast((each) => each.seq <= seq);
   const isMessage = event?.seq === seq && (event.type === "text" || event.type === "user_message");
   return {

@@ -9,7 +9,7 @@ import type {
   TranscriptSegment,
   TranscriptTurn,
 } from "./model";
-import { turnOfPosition } from "./turn-places";
+import { eventsOfSession, turnOfPosition } from "./turn-places";
 
 type MarkerItem = SavedTaskItem | HistoryItem;
 
@@ -43,7 +43,7 @@ export function insertSavedTasks(
   const within = new Map<number, MarkerItem[]>();
   const before = new Map<number, MarkerItem[]>();
   for (const { sessionId, item, afterTurn } of markers) {
-    const log = segments ? segments.find((segment) => segment.sessionId === sessionId)?.events : events;
+    const log = eventsOfSession(events, segments, sessionId);
     const isTask = item.type === "savedTask";
     // The log may not have caught up with the record.
     if (!isTask && (!log || (item.seq > 0 && (log.at(-1)?.seq ?? 0) < item.seq))) continue;

@@ -46,7 +46,7 @@ export function turnAfterSeq(events: EventLog, seq: number): number | null {
   return next === -1 ? turns.length : next;
 }
 
-interface TranscriptSource {
+export interface TranscriptSource {
   readonly events: EventLog;
   readonly segments?: readonly TranscriptSegment[] | undefined;
 }
@@ -67,6 +67,14 @@ export function modelChangeTurn(
   return Math.min(turns.length, base + position);
 }
 
+/** What one of a chat's sessions says. A chat of one session has no segments. */
+export const eventsOfSession = (
+  events: EventLog,
+  segments: readonly TranscriptSegment[] | undefined,
+  sessionId: string,
+): EventLog | undefined =>
+  segments ? segments.find((segment) => segment.sessionId === sessionId)?.events : events;
+
 /** The turn that holds the event with this very number; -1: none. */
 export function anchoredTurn(
   events: EventLog,
@@ -75,7 +83,7 @@ export function anchoredTurn(
   segments: readonly TranscriptSegment[] | undefined,
   turns: readonly TranscriptTurn[],
 ): number {
-  const own = segments ? segments.find((segment) => segment.sessionId === sessionId)?.events : events;
+  const own = eventsOfSession(events, segments, sessionId);
   if (!own || own.at(countUpTo(own, seq) - 1)?.seq !== seq) return -1;
   const turn = turnOfSeq(own, seq);
   if (!segments) return turn;
