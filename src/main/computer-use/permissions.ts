@@ -1,15 +1,13 @@
 import { join } from "node:path";
 import type { ComputerUsePermissionState, MacPermissionsStatus } from "@mivo/shared/bridge/computer-use";
 import { computerUseRequests } from "@mivo/shared/bridge/requests/computer-use";
-import type { MacPermissionSchema } from "@mivo/shared/records/product-fields";
-import type { z } from "zod";
+import type { MacPermission } from "@mivo/shared/records/product-fields";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostPreferences } from "../host";
 import { reportMainError } from "../process/errors";
 import { hasMicrophoneAccess } from "../window/microphone";
 import type { NativeFunction, NativeInterface } from "./native-interface";
 
-type MacPermission = z.infer<typeof MacPermissionSchema>;
 type ComputerPermission = Extract<MacPermission, "accessibility" | "screenRecording">;
 
 export const MAC_SETTINGS_PANES: Readonly<Record<MacPermission, string>> = {

@@ -15,7 +15,7 @@ import { chatsStore, coworkersStore, projectsStore } from "../stores/records";
 import { type ConnectorClient, isSameOwner, useConnectorsClient } from "./client";
 import { useConnectorRows } from "./rows";
 
-type Toggles = ReadonlyMap<string, ConnectorToggle | null>;
+export type Toggles = ReadonlyMap<string, ConnectorToggle | null>;
 
 interface ConnectorScopeReads {
   /** The reload that the records were read for; -1 before the first. */

@@ -5,10 +5,14 @@ import { bridgeOf } from "../device/bridge";
 import { useStore } from "../hooks/use-store";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { pushToast } from "../ui/toasts";
-import { acceptUpdateStatus, localUpdateFailure, readUpdateStatus } from "./update-status";
+import {
+  acceptUpdateStatus,
+  localUpdateFailure,
+  readUpdateStatus,
+  type UpdateFailure,
+} from "./update-status";
 
 export type UpdateAction = NonNullable<UpdateStep>;
-export type UpdateFailure = Extract<UpdateStatus, { readonly state: "failed" }>;
 
 interface DesktopUpdate {
   readonly status: UpdateStatus;

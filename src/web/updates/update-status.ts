@@ -4,7 +4,7 @@ import { appRequests } from "@mivo/shared/bridge/requests/app";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { askBridge, bridgeOf } from "../device/bridge";
 
-type UpdateFailure = Extract<UpdateStatus, { readonly state: "failed" }>;
+export type UpdateFailure = Extract<UpdateStatus, { readonly state: "failed" }>;
 
 /** The failures that were dealt with, reported or not: the same one arrives by several roads. */
 const knownFailures = new Set<number>();

@@ -14,6 +14,7 @@ import {
   sameFields,
   THREAD_BINDING_FIELDS,
 } from "./merge";
+import type { ConflictExit } from "./record-conflict";
 import { DEFAULT_SETTINGS } from "./settings";
 import type { Table } from "./tables";
 import { mergeTaskValue } from "./task-schedules";
@@ -23,13 +24,12 @@ import { validateRecord } from "./validate";
 // What a write wants of a record: the value to write first, and what to write after others changed it.
 
 export type WriteOperation = RecordConflict["operation"];
-type Exit = NonNullable<RecordConflict["exit"]>;
 
 export type Merged =
   | { readonly write: RecordFields }
   /** The stored value already says what the write wanted. */
   | { readonly settled: RecordFields }
-  | { readonly exit: Exit };
+  | { readonly exit: ConflictExit };
 
 export interface RecordChange {
   /** The value to write on top of the one last known. */
@@ -52,7 +52,7 @@ export interface SaveRequest {
   /** The newest read mark wanted, which may have moved on since the write began. */
   readonly readPosition?: () => number;
   /** Whether the continuation that moves the chat between these sessions is complete. */
-  readonly confirmMove: (base: Chat | undefined, from: string, to: string) => Promise<Exit | null>;
+  readonly confirmMove: (base: Chat | undefined, from: string, to: string) => Promise<ConflictExit | null>;
 }
 
 export function saveChange(request: SaveRequest): RecordChange {

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { replaceFileSync } from "@mivo/node/replace-file";
+import type { OpenCodeProvider } from "@mivo/shared/runtime/protocol/tools/harness-accounts";
 import { z } from "zod";
 import type { Environment } from "./environment";
 
@@ -20,12 +21,6 @@ const PROVIDERS: Readonly<Record<string, string>> = {
   groq: "Groq",
   xai: "xAI",
 };
-
-interface OpenCodeProvider {
-  readonly id: string;
-  readonly name: string;
-  readonly key_set: boolean;
-}
 
 /** As OpenCode itself stores them; it knows more kinds than keys. */
 const StoredSchema = z.record(z.string(), z.looseObject({ type: z.string(), key: z.string().optional() }));

@@ -1,19 +1,6 @@
-import {
-  type ConnectorBuiltIn,
-  type ConnectorToggle,
-  connectorScopeKey,
-  isConnectorOff,
-} from "@mivo/shared/connectors/store";
-import type { MessageArguments } from "@mivo/shared/i18n/message-format";
-import type { MessageKey } from "../../i18n/catalogs/en/index";
-import type { ConnectorPlace } from "../scopes";
-
-export type Toggles = ReadonlyMap<string, ConnectorToggle | null>;
-
-interface Said {
-  readonly key: MessageKey;
-  readonly values?: MessageArguments;
-}
+import { type ConnectorBuiltIn, connectorScopeKey, isConnectorOff } from "@mivo/shared/connectors/store";
+import type { ToastText } from "../../ui/toasts";
+import type { ConnectorPlace, Toggles } from "../scopes";
 
 /** By connector: the places in which it is on. */
 export function placesByConnector(
@@ -35,7 +22,7 @@ export function placesByConnector(
 export function whereOnText(
   places: readonly ConnectorPlace[],
   formatNumber: (value: number) => string,
-): Said {
+): ToastText {
   const [first] = places;
   if (!first) return { key: "connectors.row.off" };
   if (places.every(({ kind }) => kind === "chat"))
@@ -52,7 +39,7 @@ export function builtInOffText(
   { id }: Pick<ConnectorBuiltIn, "id">,
   places: readonly ConnectorPlace[],
   toggles: Toggles,
-): Said | null {
+): ToastText | null {
   const place = places.find(
     (each) => each.kind !== "chat" && isConnectorOff(toggles.get(connectorScopeKey(each)), id),
   );

@@ -1,14 +1,10 @@
-import { harnessAccountTools } from "@mivo/shared/runtime/protocol/tools/harness-accounts";
+import {
+  harnessAccountTools,
+  type OpenCodeProvider,
+} from "@mivo/shared/runtime/protocol/tools/harness-accounts";
 import { useCallback, useEffect, useState } from "react";
 import { useRuntimeClient } from "../../stores/current-runtime";
 import { answerWhile, currentOwner } from "../../stores/owner-key";
-
-/** Somebody whose models OpenCode can use with the person's key. */
-export interface OpenCodeProvider {
-  readonly id: string;
-  readonly name: string;
-  readonly key_set: boolean;
-}
 
 export interface OpenCodeProviders {
   readonly providers: readonly OpenCodeProvider[];

@@ -1,3 +1,4 @@
+import type { OpenCodeProvider } from "@mivo/shared/runtime/protocol/tools/harness-accounts";
 import { useEffect, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { BaseButton, Button } from "../../ui/button";
@@ -8,7 +9,7 @@ import { useOpenCodeKeyRequest } from "../actions/opencode-sign-in";
 import { refreshHarnesses } from "../apps/harness-refresher";
 import { AI_APP_CATALOG } from "../apps/names";
 import { KeyForm } from "../sign-in/opencode";
-import { type OpenCodeProvider, useOpenCodeProviders } from "./opencode-providers";
+import { useOpenCodeProviders } from "./opencode-providers";
 
 const { name: engine } = AI_APP_CATALOG.opencode;
 /** Those that are worth counting. */

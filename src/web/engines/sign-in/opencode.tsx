@@ -1,3 +1,4 @@
+import type { OpenCodeProvider } from "@mivo/shared/runtime/protocol/tools/harness-accounts";
 import { type FormEvent, type ReactNode, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { useHarnesses } from "../../stores/harnesses";
@@ -9,11 +10,7 @@ import { LoadingLine } from "../../ui/loading-line";
 import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import type { OpenCodeKeyRequest } from "../actions/opencode-sign-in";
 import { AI_APP_CATALOG } from "../apps/names";
-import {
-  type OpenCodeProvider,
-  type OpenCodeProviders,
-  useOpenCodeProviders,
-} from "../settings/opencode-providers";
+import { type OpenCodeProviders, useOpenCodeProviders } from "../settings/opencode-providers";
 
 const { name: engine } = AI_APP_CATALOG.opencode;
 

@@ -1,6 +1,5 @@
 import { type ComponentProps, Suspense, useId } from "react";
 import type { ProposalGroup } from "../../coworkers/open-proposals";
-import type { I18n } from "../../i18n/use-i18n";
 import { useRoute } from "../../router/router";
 import type { EventLog } from "../../stores/event-log";
 import { useSessionEvents } from "../../stores/session-events";
@@ -12,17 +11,13 @@ import { initialOf } from "../../ui/page-classes";
 import type { BulkTarget } from "./bulk-dialog";
 import { type BulkAction, type InboxGroup, type InboxRow, rowsFor } from "./groups";
 import { NeedsYouRow } from "./row";
+import type { RowFrame } from "./row-content";
 import { groupHeading, rowTitle } from "./titles";
 
 /** What a row opens to is much more than the row. */
 const RowContent = lazyComponent(async () => (await import("./row-content")).RowContent);
 
-interface Frame {
-  readonly i18n: I18n;
-  readonly moment: Date;
-}
-
-interface NeedsYouGroupsProps extends Frame {
+interface NeedsYouGroupsProps extends RowFrame {
   readonly groups: readonly InboxGroup[];
   /** The person wants to settle several things of a group together. */
   readonly onSettle: (target: BulkTarget) => void;
@@ -88,7 +83,7 @@ function GroupSection({ group, i18n, moment, onSettle }: GroupSectionProps) {
   );
 }
 
-function GroupRow({ row, ...frame }: Frame & { readonly row: InboxRow }) {
+function GroupRow({ row, ...frame }: RowFrame & { readonly row: InboxRow }) {
   const { subject, kind, at, bulk } = row;
   const route = useRoute();
   const props = { kind, title: rowTitle(row, frame.i18n), ...frame };

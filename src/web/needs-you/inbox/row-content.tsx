@@ -6,13 +6,13 @@ import { ApprovalItem } from "./approval-item";
 import type { InboxSubject } from "./groups";
 import { TodoItem } from "./todo-item";
 
-interface Frame {
+export interface RowFrame {
   readonly i18n: I18n;
   readonly moment: Date;
 }
 
 /** All there is to say and to answer of one thing that waits. */
-export function RowContent({ subject, ...frame }: Frame & { readonly subject: InboxSubject }) {
+export function RowContent({ subject, ...frame }: RowFrame & { readonly subject: InboxSubject }) {
   switch (subject.type) {
     case "approval":
       return <ApprovalContent approval={subject.approval} {...frame} />;
@@ -23,7 +23,7 @@ export function RowContent({ subject, ...frame }: Frame & { readonly subject: In
   }
 }
 
-function ApprovalContent({ approval, ...frame }: Frame & { readonly approval: NeedsYouApproval }) {
+function ApprovalContent({ approval, ...frame }: RowFrame & { readonly approval: NeedsYouApproval }) {
   return (
     <ApprovalItem
       item={approval}

@@ -1,20 +1,10 @@
 import type { I18n } from "../../../i18n/use-i18n";
 import { useTablesLoaded } from "../../../stores/loaded";
 import { askUserQuestionAnswers, type EngineQuestion } from "../model/engine-questions";
-import type { NativeQuestion } from "../model/model";
-import { QuestionFlow } from "./flow";
+import { QuestionFlow, type QuestionFlowProps } from "./flow";
 import { GivenAnswer, QuestionHeading } from "./parts";
 
 type Text = I18n["text"];
-
-interface NativeCardProps {
-  readonly native: NativeQuestion;
-  readonly agent: string;
-  readonly text: Text;
-  readonly disabled: boolean;
-  /** How many requests follow this one. */
-  readonly waiting: number;
-}
 
 interface EngineCardProps {
   readonly questions: readonly EngineQuestion[];
@@ -26,7 +16,7 @@ interface EngineCardProps {
 }
 
 /** Questions of a coworker: to answer here, or those that an AI app asks in its own way, to read. */
-export function QuestionCard(props: NativeCardProps | EngineCardProps) {
+export function QuestionCard(props: QuestionFlowProps | EngineCardProps) {
   const isKnown = useTablesLoaded(["drafts"]);
   if (!("native" in props)) return <EngineQuestions {...props} />;
   const { sessionId, request, resolution } = props.native;

@@ -25,11 +25,12 @@ import { GivenAnswer, QuestionHeading } from "./parts";
 
 type Text = I18n["text"];
 
-interface QuestionFlowProps {
+export interface QuestionFlowProps {
   readonly native: NativeQuestion;
   readonly agent: string;
   readonly text: Text;
   readonly disabled: boolean;
+  /** How many requests follow this one. */
   readonly waiting: number;
 }
 
