@@ -17,11 +17,11 @@ const membership = { input: ofAccount, output: () => HarnessMembershipResultSche
 
 const ProviderId = z.string().min(1).max(256);
 
-/** The person's accounts at AI apps, and what they have left there. */
 /** Somebody whose models OpenCode can use with the person's key. */
 const provider = () => z.strictObject({ id: ProviderId, name: z.string(), key_set: z.boolean() });
 export type OpenCodeProvider = Readonly<z.infer<ReturnType<typeof provider>>>;
 
+/** The person's accounts at AI apps, and what they have left there. */
 export const harnessAccountTools = defineTools({
   /** A sign-in is prepared, done by the main process, and finished; "cancel" ends one that was not finished. */
   app_harness_account: { read: account, prepare: account, finish: account, cancel: account },
@@ -40,10 +40,7 @@ export const harnessAccountTools = defineTools({
   },
   opencode_providers_list: {
     input: () => z.object({}),
-    output: () =>
-      z.strictObject({
-        providers: z.array(provider()),
-      }),
+    output: () => z.strictObject({ providers: z.array(provider()) }),
   },
   opencode_provider_set: {
     /** Without a key the provider's key is removed. */
