@@ -6,7 +6,6 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { joinStops } from "@mivo/shared/stores/join-stops";
-import type { MomentRequest } from "@mivo/shared/usage/contract";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import { useEffect } from "react";
@@ -18,6 +17,7 @@ import { changeRecord } from "../stores/record-write";
 import { chatsStore, findChat, firstRunStore, getChats, getFirstRun } from "../stores/records";
 import { getSessionEvents, onNewSessionEvents } from "../stores/session-events";
 import { sendTelemetry } from "../telemetry/send";
+import type { Moment } from "../telemetry/usage";
 
 // How far new people get, and what becomes of what coworkers propose to them: each counted once a person.
 
@@ -30,12 +30,9 @@ interface OnboardingState {
   readonly now: number;
 }
 
-type Unsent<Request> = Request extends unknown ? Omit<Request, "type"> : never;
-export type OnboardingEvent = Unsent<MomentRequest>;
-
 interface OnboardingProgress {
   readonly progress: FirstRun;
-  readonly events: readonly OnboardingEvent[];
+  readonly events: readonly Moment[];
 }
 
 export function computeOnboardingProgress(state: OnboardingState): OnboardingProgress {
@@ -44,7 +41,7 @@ export function computeOnboardingProgress(state: OnboardingState): OnboardingPro
   const seconds_since_signed_in = Math.max(0, Math.floor((now - usage.signed_in_at) / 1000));
   const milestones = new Set(usage.milestones);
   const settled = new Set(usage.settled_cards);
-  const events: OnboardingEvent[] = [];
+  const events: Moment[] = [];
 
   /** Asks whether it is reached only as long as it was not. */
   function reach(milestone: OnboardingMilestone, isReached: () => boolean, turnsBefore = () => 0): void {
@@ -119,7 +116,7 @@ const isPersons = (event: SessionEvent): boolean =>
   event.type === "user_message" && authorOf(event.payload) === "person";
 
 /** What became of the card, or null as long as that is open. */
-function settledCard(chat: Chat, card: OnboardingProposals[number]): OnboardingEvent | null {
+function settledCard(chat: Chat, card: OnboardingProposals[number]): Moment | null {
   const statuses = card.proposals.map(({ kind, proposal_id }) => ({
     kind,
     status: chat.onboarding_apply?.[proposal_id]?.status ?? "reserved",
@@ -156,7 +153,7 @@ async function countProgress(signedInAt: number): Promise<void> {
   const state = { signedInAt, now: Date.now(), chats: getChats(), events: getSessionEvents };
   const { onboarding_usage } = computeOnboardingProgress({ ...state, firstRun }).progress;
   if (structurallyEqual(onboarding_usage, firstRun.onboarding_usage)) return;
-  let counted: readonly OnboardingEvent[] = [];
+  let counted: readonly Moment[] = [];
   const count = (stored: FirstRun) => {
     const { progress, events } = computeOnboardingProgress({ ...state, firstRun: stored });
     counted = events;

@@ -6,6 +6,7 @@ import { sendTelemetry } from "./send";
 // What people use is counted by the message keys of its labels. Nobody waits for a count or hears of a lost one.
 
 type WithoutType<Request> = Request extends unknown ? Omit<Request, "type"> : never;
+export type Moment = WithoutType<MomentRequest>;
 
 /** Counts a screen shown, an action taken or a setting changed; `value` is the option that was chosen. */
 export function trackUsage(kind: UsageKind, feature: MessageKey, value?: string) {
@@ -14,7 +15,7 @@ export function trackUsage(kind: UsageKind, feature: MessageKey, value?: string)
 }
 
 /** Counts one of the few moments of a person's first steps. */
-export function trackMoment(moment: WithoutType<MomentRequest>) {
+export function trackMoment(moment: Moment) {
   void sendTelemetry({ type: "moment", ...moment });
 }
 

@@ -93,6 +93,15 @@ export const InstallStepEventSchema = z
   );
 export type InstallStepEvent = z.infer<typeof InstallStepEventSchema>;
 
+/** Where an install is whose steps are counted. */
+export interface InstallProgress {
+  readonly step: InstallStep;
+  readonly index: number;
+  readonly count: number;
+  /** Null while nobody knows how much there is to do. */
+  readonly percent: number | null;
+}
+
 const Detail = z.string().max(4096).optional();
 
 export const EngineResultSchema = z.discriminatedUnion("ok", [

@@ -1,5 +1,5 @@
 import { lacksAdapter } from "@mivo/shared/engines/adapter";
-import type { InstallStep } from "@mivo/shared/engines/contract";
+import type { InstallProgress, InstallStep } from "@mivo/shared/engines/contract";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { useEffect } from "react";
@@ -31,14 +31,6 @@ export type EngineActionState =
 interface EngineAction {
   readonly id: number;
   readonly state: EngineActionState;
-}
-
-export interface InstallProgress {
-  readonly step: InstallStep;
-  readonly index: number;
-  readonly count: number;
-  /** Null while nobody knows how much there is to do. */
-  readonly percent: number | null;
 }
 
 /** What a row says after an action; true where it just did not work. */

@@ -1,3 +1,4 @@
+import type { InstallProgress } from "@mivo/shared/engines/contract";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { useI18n } from "../../i18n/use-i18n";
 import { engineHash } from "../../router/hashes";
@@ -10,7 +11,6 @@ import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";
 import { noticeParts } from "../../ui/notice-parts";
 import { cancelFollowedLogin } from "../actions/login-follow";
-import type { InstallProgress } from "../actions/operations";
 import { isEngineReady } from "../status/rows";
 import { ENGINE_STATUS_KEYS, engineStatusTone, signInGuideLink } from "../status/words";
 import { EngineIconTile } from "./icon";
