@@ -1,4 +1,5 @@
 import { createServer, type Socket } from "node:net";
+import { secretsEqual } from "@mivo/node/secrets-equal";
 import {
   CuaBrokerRequestSchema,
   type NativePrepareParams,
@@ -10,7 +11,6 @@ import {
 import { z } from "zod";
 import { reportMainError } from "../process/errors";
 import { isBrokenPipe } from "../process/runner";
-import { secretsEqual } from "../runtime/private-endpoint";
 
 type BrokerRequest = z.infer<typeof CuaBrokerRequestSchema>;
 

@@ -3,7 +3,7 @@ import type { DictationFailure } from "@mivo/shared/dictation/failure";
 import { recordDictationActivity, recordDictationExit } from "@mivo/shared/report/activity";
 import { isAbortError } from "@mivo/shared/runtime/calling/call-failure";
 import type { z } from "zod";
-import { createSignal } from "../app/signal";
+import { createOnce } from "../app/once";
 import type { UtilityProcess } from "../host";
 import { reportMainError } from "../process/errors";
 import { DictationInferenceError } from "./inference-error";
@@ -48,7 +48,7 @@ interface WorkerOptions {
 
 /** One process with its model. */
 function createWorker({ process, timer, onStop }: WorkerOptions) {
-  const exited = createSignal();
+  const exited = createOnce();
   let isStopped = false;
   let isOpen = false;
   let loadedPath = "";

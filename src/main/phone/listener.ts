@@ -1,5 +1,6 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { createServer, type Socket } from "node:net";
+import { secretsEqual } from "@mivo/node/secrets-equal";
 import {
   PHONE_CALL_LINE_LIMIT,
   PHONE_CALL_SETUP_TIMEOUT_MS,
@@ -19,7 +20,7 @@ import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoi
 import { LONGEST_TIMER_MS } from "@mivo/shared/values/schedule";
 import { reportMainError } from "../process/errors";
 import { isBrokenPipe, waitWithTimeout } from "../process/runner";
-import { allocatePrivateEndpoint, secretsEqual } from "../runtime/private-endpoint";
+import { allocatePrivateEndpoint } from "../runtime/private-endpoint";
 import { createPhoneCallDiagnostics } from "../voice/phone-diagnostics";
 import type { CallLine, PhoneConversation } from "./conversation";
 import { createWebrtcSession, type WebrtcSession } from "./webrtc-session";

@@ -9,7 +9,7 @@ import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoi
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createEndpointHandoff } from "./handoff";
 import { type EndpointProvider, startMetadataBroker } from "./metadata-broker";
-import { allocatePrivateEndpoint, secretsEqual, startPrivateEndpoint } from "./private-endpoint";
+import { allocatePrivateEndpoint, startPrivateEndpoint } from "./private-endpoint";
 
 let folder: string;
 beforeEach(async () => {
@@ -102,13 +102,6 @@ describe("a private endpoint", () => {
     expect(await Promise.all(silent)).toEqual(Array(16).fill(""));
     await endpoint.stop();
   });
-
-  it.each([
-    ["a", "a", true],
-    ["a", "b", false],
-    ["a", "aa", false],
-    ["", "", true],
-  ])("compares %j with %j: %s", (a, b, equal) => expect(secretsEqual(a, b)).toBe(equal));
 });
 
 it("gives the Runtime the account's token, on a new socket when the old one was cleaned away", async () => {

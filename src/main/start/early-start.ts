@@ -3,7 +3,7 @@ import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import type { AccountRecords } from "../account/roots-database";
 import { awaitHandlers } from "../app/awaited-channels";
 import { readSystemFormats } from "../app/locale";
-import { createSignal } from "../app/signal";
+import { createOnce } from "../app/once";
 import type { DesktopHost } from "../host";
 import { writeLogLine } from "../process/log";
 import { createProcessRunner } from "../process/runner";
@@ -134,7 +134,7 @@ export function setUp(early: EarlyStart): void {
     lifetime,
     quit,
     quitAfterStop,
-    windowShown: createSignal(),
+    windowShown: createOnce(),
   };
   const window = openMainWindow(startup, async () => isFirstRunDone(await records));
   // Sooner, it would only take the processor from Chromium's start.

@@ -1,6 +1,6 @@
 import type { SystemFormats } from "../app/locale";
+import type { Once } from "../app/once";
 import type { BuildInfo, ChannelIdentity } from "../app/release-channel";
-import type { Signal } from "../app/signal";
 import type { DesktopHost } from "../host";
 import type { DesktopLocation } from "../runtime/environment";
 import type { HeadStart } from "../runtime/head-start";
@@ -55,5 +55,5 @@ export interface Startup {
   readonly lifetime: Lifetime;
   readonly quit: QuitState;
   readonly quitAfterStop: QuitAfterStop;
-  readonly windowShown: Signal;
+  readonly windowShown: Once;
 }

@@ -1,6 +1,6 @@
 import type { Event } from "@sentry/core";
 import { z } from "zod";
-import { createSignal, type Signal } from "../app/signal";
+import { createOnce, type Once } from "../app/once";
 import type { HostApp } from "../host";
 import { reportMainError } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";
@@ -32,7 +32,7 @@ interface InstallId {
   id: string | undefined;
   isSettled: boolean;
   waiting: number;
-  readonly settled: Signal;
+  readonly settled: Once;
   timer: NodeJS.Timeout | undefined;
 }
 
@@ -41,7 +41,7 @@ const unknownInstallId = (): InstallId => ({
   isSettled: false,
   waiting: 0,
   timer: undefined,
-  settled: createSignal(),
+  settled: createOnce(),
 });
 
 let install = unknownInstallId();

@@ -110,7 +110,7 @@ export const useDraftAttachments = (id: string): readonly Attachment[] => useDra
 export const useDraftArriving = (id: string): Draft["arriving"] => useDraftField(id, "arriving");
 
 /** The key of the message in the composer that was sent, but is not known to have arrived. */
-export const useSendKey = (id: string): string | null => useDraftField(id, "sendKey");
+export const useUnconfirmedKey = (id: string): string | null => useDraftField(id, "sendKey");
 
 let filledIds: ReadonlySet<string> = new Set();
 

@@ -5,11 +5,12 @@ import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { secretsEqual } from "@mivo/node/secrets-equal";
 import { type RelayState, RelayStateSchema } from "@mivo/shared/relay/presence";
 import { z } from "zod";
 import { type DaemonRecord, readDaemonRecord } from "../daemon/daemon-record";
 import type { DaemonAddress, StartSecrets } from "../daemon/start-daemon";
-import { newToken, ownerProof, ownerToken, secretsEqual } from "../runtime/access";
+import { newToken, ownerProof, ownerToken } from "../runtime/access";
 import type { Order, Outcome } from "./coming-daemon";
 import type { BecomeDaemon } from "./command-line";
 

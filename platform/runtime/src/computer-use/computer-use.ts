@@ -1,3 +1,4 @@
+import { secretsEqual } from "@mivo/node/secrets-equal";
 import {
   type BrowserRef,
   BrowserRefSchema,
@@ -12,7 +13,6 @@ import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
-import { secretsEqual } from "../runtime/access";
 import { errorText } from "../runtime/log";
 import { askBroker } from "./broker";
 import { type BrowserQuestions, createBrowserQuestions } from "./browser-questions";

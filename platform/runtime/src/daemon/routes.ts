@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { secretsEqual } from "@mivo/node/secrets-equal";
 import { PHONE_CALLS_PATH } from "@mivo/shared/phone/relayed";
 import { MAX_EDIT_BASE64 } from "@mivo/shared/runtime/views";
 import { SCREEN_PATH, serveScreen } from "../computer-use/screen-server";
@@ -13,7 +14,6 @@ import {
   isSentHere,
   pathOf,
   preflightHeaders,
-  secretsEqual,
   type Tokens,
 } from "../runtime/access";
 import { isViewFilePath, VIEWS_PATH, type Views } from "../views/views";

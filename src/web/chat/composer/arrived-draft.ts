@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { clearArrived, useSendKey } from "../../stores/drafts";
+import { clearArrived, useUnconfirmedKey } from "../../stores/drafts";
 import type { OpenChat } from "../open/open-chat";
 import { readSession } from "../transcript/model/turns";
 
@@ -8,7 +8,7 @@ import { readSession } from "../transcript/model/turns";
  * that is for others too stays, since they may not have it; sent again, it reaches only them.
  */
 export function useArrivedDraft({ chat, draft, history, source }: OpenChat): void {
-  const key = useSendKey(draft.id);
+  const key = useUnconfirmedKey(draft.id);
   const coworkerId = chat?.coworker_id;
   const { events, segments, status } = source;
   const hasArrived =

@@ -1,10 +1,10 @@
 /** Something that happens once. */
-export interface Signal {
+export interface Once {
   readonly happened: Promise<void>;
   readonly tell: () => void;
 }
 
-export function createSignal(): Signal {
+export function createOnce(): Once {
   let tell = () => {};
   const happened = new Promise<void>((resolve) => {
     tell = resolve;
