@@ -1,7 +1,7 @@
 import type { Harness } from "@mivo/shared/runtime/protocol/harness";
 import { expect, it } from "vitest";
 import { type EngineFacts, engineIneligibility, engineVerdict, selectableEngines } from "./eligibility";
-import { engineRows } from "./engine-menu";
+import { menuRows } from "./engine-menu";
 
 type Reason = Harness["routing_reason"];
 const engine = (id: string, routing_reason: Reason, more: Partial<Harness> = {}) =>
@@ -134,6 +134,6 @@ it.each([
     { id: "small", name: "" },
   ];
   const group = { id: "claude", outOfQuota: false, models, defaultModel: "big", ...more };
-  const rows = engineRows(group, { engine: "claude", model }, (key) => key);
+  const rows = menuRows(group, { engine: "claude", model }, (key) => key);
   expect(rows?.map(({ label }) => label) ?? null).toEqual(labels);
 });

@@ -50,7 +50,7 @@ interface EngineRow {
 }
 
 /** What can be chosen of an AI app; null where the person switched everything off. */
-export function engineRows(
+export function menuRows(
   { id, models, disabledModels = [], defaultModel }: EngineGroup,
   { engine, model, automaticModel = false }: EngineChoice,
   text: I18n["text"],
@@ -81,7 +81,7 @@ export function EngineMenu(props: EngineMenuProps) {
   const { engines, sessionId, disabled, onChoose, onChosen, children, ...choice } = props;
   const { text } = useI18n();
   const groups = engines.flatMap((group) => {
-    const rows = engineRows(group, choice, text);
+    const rows = menuRows(group, choice, text);
     return rows ? [{ group, rows }] : [];
   });
   const lists = groups.map(({ group: { id, outOfQuota }, rows }, index) => {

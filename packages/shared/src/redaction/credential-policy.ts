@@ -181,7 +181,7 @@ const MARKERS = [
 ];
 
 /** Replaces secrets that are given in replacing order. */
-export const replaceSecrets = (text: string, secrets: readonly string[], marker: string): string =>
+export const replaceKnownSecrets = (text: string, secrets: readonly string[], marker: string): string =>
   secrets.reduce((rest, secret) => {
     if (!MARKERS.some((other) => other.includes(secret))) return rest.replaceAll(secret, marker);
     // A word of the markers themselves: inside one it stays, or every further pass would make the text longer.
@@ -195,7 +195,7 @@ export const escapePattern = (text: string): string => text.replace(/[.*+?^${}()
 export const MARKER = new RegExp(MARKERS.map(escapePattern).join("|"));
 
 export const replaceRemembered = (text: string, marker: string): string =>
-  replaceSecrets(text, longestFirst, marker);
+  replaceKnownSecrets(text, longestFirst, marker);
 
 export const redactRememberedSentrySecrets = (text: string): string => replaceRemembered(text, "‹secret›");
 

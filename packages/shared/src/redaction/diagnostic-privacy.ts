@@ -6,7 +6,7 @@ import {
   isCredentialEnvironmentValue,
   jsonEscaped,
   redactRememberedSentrySecrets,
-  replaceSecrets,
+  replaceKnownSecrets,
   scrubCredentialFlags,
   scrubEnvironmentAssignments,
   scrubEnvironmentContainer,
@@ -82,14 +82,14 @@ function textScrub({ home, environment, rememberedText }: DiagnosticPrivacySourc
 
   const scrubLiterals: Scrub = (text) => {
     const remembered = rememberedText(text).replace(LABELLED_MARK, SECRET);
-    const known = replaceSecrets(remembered, secrets, SECRET).normalize("NFC");
+    const known = replaceKnownSecrets(remembered, secrets, SECRET).normalize("NFC");
     const shapes = redactUserFolders(scrubSecretShapes(known));
     return redactHome(replaceEmails(shapes, "‹email›"), homeDirectory);
   };
 
   return (text: string, keepPlainPaths = false): string => {
     // Secrets known by their value go first, before a rule can cut one in two.
-    const known = replaceSecrets(redactRememberedSentrySecrets(text), secrets, SECRET);
+    const known = replaceKnownSecrets(redactRememberedSentrySecrets(text), secrets, SECRET);
     const fields = scrubSerializedHeaders(scrubCredentialFlags(known, SECRET));
     const addresses = scrubUrls(scrubRelativeUrlQueries(fields, SECRET), scrubLiterals);
     const headers = scrubLiterals(addresses).replace(INLINE_CREDENTIAL_HEADER, SECRET);
