@@ -18,5 +18,7 @@ export async function becomeDaemon(directory: string, secrets: StartSecrets): Pr
   for (const signal of ["SIGTERM", "SIGINT"] as const) {
     process.once(signal, () => void daemon.stop().finally(exit));
   }
+  // Every page asks for it first, and while a program is started no other answer goes out.
+  setImmediate(() => daemon.context.lacksFence().catch(() => {}));
   return daemon;
 }
