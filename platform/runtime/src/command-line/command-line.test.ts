@@ -11,7 +11,9 @@ import Database from "better-sqlite3";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { buildTestRuntime, connectClient, insertSession, startTestRuntime } from "../daemon/testing";
 import { INDEX_FILE } from "../search/message-index";
+import { lockFolder } from "../store/folder-lock";
 import { runCommandLine } from "./command-line";
+import { startOrJoinDaemon } from "./daemon-process";
 
 let root: string;
 let directory: string;
@@ -132,6 +134,18 @@ describe("the daemon", () => {
     expect(json(await mivo("daemon", "status", "--json"))).toMatchObject({ running: true, pid: next.pid });
     expect((await mivo("daemon", "stop")).code).toBe(0);
     expect(json(await mivo("daemon", "status", "--json"))).toEqual({ running: false });
+  });
+
+  it("is replaced when it hangs", async () => {
+    const hanging = await startTestRuntime({ directory });
+    process.kill(hanging.pid, "SIGSTOP");
+    const next = { url: "http://127.0.0.1:1", token: "next" };
+    const becomeDaemon = async () => {
+      const unlock = lockFolder(directory);
+      unlock?.();
+      return unlock && next;
+    };
+    expect(await startOrJoinDaemon(directory, { ownerKey: "new" }, becomeDaemon, 0)).toEqual(next);
   });
 
   it("hands the key to the account file over apart from everything else", async () => {

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { processStart } from "@mivo/node/process-start";
 import { secretsEqual } from "@mivo/node/secrets-equal";
 import { type RelayState, RelayStateSchema } from "@mivo/shared/relay/presence";
 import { z } from "zod";
@@ -19,6 +20,8 @@ const CONNECT_MS = 30_000;
 const STOP_MS = 15_000;
 /** How long to wait for another process's daemon before trying again to start one. */
 const OCCUPIED_MS = 500;
+/** A daemon that has answered nobody for that long hangs. Sooner, it or the computer may only be very busy. */
+const HANGS_AFTER_MS = 20_000;
 
 const StateSchema = z.object({ state: RelayStateSchema });
 
@@ -85,18 +88,21 @@ export async function joinDaemon(
 /**
  * Makes this process the owner's daemon of a folder, or joins the one that runs. Whoever else does so with the same key at
  * the same time gets the same one, because a daemon holds its folder's lock for as long as it lives. One that was left over
- * from an owner who is gone has to make room: nobody can prove to be that owner any more.
+ * from an owner who is gone has to make room: nobody can prove to be that owner any more. So has one that hangs.
  */
 export async function startOrJoinDaemon(
   directory: string,
   secrets: StartSecrets,
   becomeDaemon: BecomeDaemon,
+  hangsAfterMs = HANGS_AFTER_MS,
 ): Promise<DaemonAddress> {
-  const deadline = Date.now() + CONNECT_MS;
+  const began = Date.now();
   let joined = await joinDaemon(directory, secrets.ownerKey);
   while (typeof joined === "string") {
-    if (Date.now() > deadline) throw new Error("The running daemon does not answer");
+    const waited = Date.now() - began;
+    if (waited > CONNECT_MS) throw new Error("The running daemon does not answer");
     if (joined === "another's") await stopDaemon(directory);
+    else if (waited > hangsAfterMs) endHangingDaemon(directory);
     const started = await becomeDaemon(secrets);
     if (started) return started;
     const patience = Date.now() + OCCUPIED_MS;
@@ -137,12 +143,20 @@ export function orderDaemon(directory: string, args: readonly string[], input: s
   });
 }
 
+/** Only the very process that the record names, which has let nobody know that it is well. */
+function endHangingDaemon(directory: string): void {
+  const daemon = readDaemonRecord(directory);
+  if (!daemon?.process_start || processStart(daemon.pid) !== daemon.process_start) return;
+  process.kill(daemon.pid, "SIGKILL");
+}
+
 /** Stops the daemon of a folder and waits until it has let go of it; false when none was running. */
 export async function stopDaemon(directory: string): Promise<boolean> {
-  const daemon = await findDaemon(directory);
+  const daemon = readDaemonRecord(directory);
   if (!daemon) return false;
+  const isWell = (await findDaemon(directory)) !== null;
   // Whether it heard shows in its letting go of the folder.
-  await ask(daemon, "POST", "/daemon/stop").catch(() => {});
+  if (isWell) await ask(daemon, "POST", "/daemon/stop").catch(() => {});
   const deadline = Date.now() + STOP_MS;
   // The database takes long to load, and whoever connects has no use for it.
   const { lockFolder } = await import("../store/folder-lock");
@@ -150,7 +164,7 @@ export async function stopDaemon(directory: string): Promise<boolean> {
     const unlock = lockFolder(directory);
     if (unlock) {
       unlock();
-      return true;
+      return isWell;
     }
     if (Date.now() > deadline) throw new Error("The daemon did not stop");
     await sleep(20);

@@ -10,6 +10,8 @@ import { z } from "zod";
 const DaemonRecordSchema = z.object({
   pid: z.int().positive(),
   started_at: z.iso.datetime(),
+  /** Tells its process from a later one that got its id. */
+  process_start: z.string().optional(),
   port: z.int().positive(),
   /** Allows to ask whether the daemon is well, and to stop it. */
   watch_key: z.string().min(1),

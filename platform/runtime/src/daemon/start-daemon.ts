@@ -1,5 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { processStart } from "@mivo/node/process-start";
 import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import type { RuntimeContext } from "../context";
 import { createLimitCompiler } from "../limit-patterns/compile-limits";
@@ -199,7 +200,15 @@ async function startLocked({
   context.limitResumes.start();
   context.chatSearch.start();
   void relay.renew();
-  writeDaemonRecord(directory, { pid: process.pid, started_at, port, watch_key: watchKey, seed });
+  const process_start = processStart(process.pid) ?? undefined;
+  writeDaemonRecord(directory, {
+    pid: process.pid,
+    started_at,
+    process_start,
+    port,
+    watch_key: watchKey,
+    seed,
+  });
   log("info", "The Runtime has started", { pid: process.pid, port, version: RUNTIME_VERSION });
   return { url, token, context, stop };
 }
