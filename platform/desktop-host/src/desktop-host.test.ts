@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import { tmpdir } from "node:os";
@@ -541,11 +541,14 @@ it("takes the place of an instance that is just quitting", async () => {
   expect(await second.exited).toBe(0);
 });
 
-it("starts although Chromium crashes at first, then its first page and then the application's", async () => {
+it("starts though the computer got another name after a crash, and Chromium, its first page and then ours crash", async () => {
   const crashing = join(folder, "crashing.sh");
   const lines = ["#!/bin/sh", '[ -e "$0.ran" ] || { : > "$0.ran"; kill -SEGV $$; }'];
   await writeFile(crashing, [...lines, `exec ${findChromium(process.env)} "$@"`].join("\n"), { mode: 0o755 });
   vi.stubEnv("MIVO_CHROMIUM", crashing);
+  const profile = join(folder, "crashing/app-data/tiny/browser");
+  await mkdir(profile, { recursive: true });
+  await symlink("former-name-1", join(profile, "SingletonLock"));
   const { control, exited, wrote } = await run("crashing");
   vi.unstubAllEnvs();
   await wrote("crashes left", 0);

@@ -68,8 +68,12 @@ export function takeInstanceLock(
   const stopWatching = watchFolder(folder, receive);
   return {
     setLeaving(isLeaving) {
-      if (isLeaving) writeFileSync(leaving, "");
-      else rmSync(leaving, { force: true });
+      try {
+        if (isLeaving) writeFileSync(leaving, "");
+        else rmSync(leaving, { force: true });
+      } catch {
+        // The disk may be full, and nothing may keep the application from quitting.
+      }
     },
     release() {
       stopWatching();
