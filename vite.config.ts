@@ -37,6 +37,7 @@ const stylesheetFirst: Plugin = {
   },
 };
 
+const LANGUAGE_FILE = /[\\/]i18n[\\/]catalogs[\\/]([\w-]+)[\\/](first|index)\.ts$/;
 const TABLES_OF_TEXTS = /[\\/]i18n[\\/](?:catalogs|messages)[\\/]/;
 /** What is loaded through them comes with all texts. */
 const WITH_ALL_TEXTS = ["lazyComponent", "loadPart"];
@@ -119,16 +120,19 @@ function firstTexts(): Plugin {
     configResolved(resolved) {
       config = resolved;
     },
-    async load(id) {
-      const [, folder, part] = /\/i18n\/catalogs\/([\w-]+)\/(first|index)\.ts$/.exec(id) ?? [];
-      const locale = LOCALES.find((each) => each === folder);
-      if (!locale) return;
-      isFirst ??= findFirstKeys(this, `${config.root}/main.tsx`);
-      catalogs ??= readCatalogs();
-      const [isWanted, texts] = await Promise.all([part === "first" ? isFirst : () => true, catalogs]);
-      const wanted = Object.entries(texts[locale]).filter(([key]) => isWanted(key));
-      const name = `${locale.toUpperCase().replace("-", "_")}_CATALOG`;
-      return `export const ${name} = ${JSON.stringify(Object.fromEntries(wanted))};`;
+    load: {
+      filter: { id: LANGUAGE_FILE },
+      async handler(id) {
+        const [, folder, part] = LANGUAGE_FILE.exec(id) ?? [];
+        const locale = LOCALES.find((each) => each === folder);
+        if (!locale) return;
+        isFirst ??= findFirstKeys(this, `${config.root}/main.tsx`);
+        catalogs ??= readCatalogs();
+        const [isWanted, texts] = await Promise.all([part === "first" ? isFirst : () => true, catalogs]);
+        const wanted = Object.entries(texts[locale]).filter(([key]) => isWanted(key));
+        const name = `${locale.toUpperCase().replace("-", "_")}_CATALOG`;
+        return `export const ${name} = ${JSON.stringify(Object.fromEntries(wanted))};`;
+      },
     },
   };
 }
