@@ -1,5 +1,6 @@
 import { newUuidV7, SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import type { RuntimeContext } from "../context";
+import { makeChatFolder } from "./own-folders";
 
 const CHAT_KEYS = "_chat_keys";
 
@@ -13,4 +14,15 @@ export function reserveChat(context: Pick<RuntimeContext, "records" | "now">, ke
   const id = `ses_${newUuidV7(context.now())}`;
   context.records.put(CHAT_KEYS, key, id);
   return id;
+}
+
+/** The chats that somebody is about to begin, who counts on their folders. */
+const prepared = new Set<string>();
+export const isPrepared = (chat_id: string): boolean => prepared.has(chat_id);
+
+/** Makes the folder of a chat that is about to begin: it stays, however long the start takes. */
+export function prepareChat(context: Pick<RuntimeContext, "records" | "now" | "directory">, key: string) {
+  const chat_id = reserveChat(context, key);
+  prepared.add(chat_id);
+  return { chat_id, folder: makeChatFolder(context.directory, chat_id) };
 }

@@ -151,6 +151,15 @@ describe("an AI app that gets ready while the first message is written", () => {
     expect(await send(null)).toEqual(["Hello"]);
   });
 
+  it("leaves the folder of a message that is on its way", async () => {
+    await write(null);
+    const early = await untilStarted(1);
+    const { folder } = await runtime.call("prepare_chat", { key });
+    runtime.daemon.context.notices.publish({ type: "account" });
+    await untilEnded(early);
+    expect(existsSync(String(folder))).toBe(true);
+  });
+
   it("says nothing of its own failures", async () => {
     writeFileSync(fault, "");
     await write(null);

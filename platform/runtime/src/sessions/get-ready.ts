@@ -2,7 +2,7 @@ import type { GetReadyRequest } from "@mivo/shared/runtime/protocol/tools/sessio
 import type { RuntimeContext } from "../context";
 import { makeChatFolder, removeEmptyChatFolder } from "../folders/own-folders";
 import { recordedFolder } from "../folders/recorded-folder";
-import { reserveChat } from "../folders/reserved-chats";
+import { isPrepared, reserveChat } from "../folders/reserved-chats";
 import { LIMITS } from "../limits/binding-limits";
 import { createAgentStart } from "./agent-start";
 import { ownerOf } from "./first-delivery";
@@ -56,7 +56,7 @@ export function createGetReady({ context, store }: GetReadyPorts) {
       // A session that has begun works there.
       if (store.get(id)) return;
       starting.clearUp();
-      removeEmptyChatFolder(directory, id);
+      if (!isPrepared(id)) removeEmptyChatFolder(directory, id);
     });
     left.addEventListener("abort", end, { once: true });
     if (left.aborted) end();

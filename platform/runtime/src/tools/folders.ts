@@ -9,13 +9,12 @@ import {
   chatFolders,
   findCoworkerFolder,
   isFolder,
-  makeChatFolder,
   makeCoworkerFolder,
   skillFolders,
 } from "../folders/own-folders";
 import { projectCandidates } from "../folders/project-candidates";
 import { recordedFolder } from "../folders/recorded-folder";
-import { reserveChat } from "../folders/reserved-chats";
+import { prepareChat } from "../folders/reserved-chats";
 import { syncConflicts, syncProviderOf } from "../folders/sync-folders";
 import { refuse } from "../refusal";
 import { serveTools } from "./tool";
@@ -23,10 +22,7 @@ import { serveTools } from "./tool";
 export const folderHandlers = serveTools(folderTools, {
   prepare_chat: {
     description: "Make the folder of a chat that is about to start; the same key gives the same chat",
-    run({ key }, { context }) {
-      const chat_id = reserveChat(context, key);
-      return { chat_id, folder: makeChatFolder(context.directory, chat_id) };
-    },
+    run: ({ key }, { context }) => prepareChat(context, key),
   },
   chat_scratch: {
     description: "The folders of chats outside projects",
