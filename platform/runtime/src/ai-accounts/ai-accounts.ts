@@ -1,12 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { tmpdir } from "node:os";
 import type { HarnessAccountResult, HarnessMembershipResult } from "@mivo/shared/engines/account";
 import { type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { RuntimeContext } from "../context";
 import { AI_APPS } from "../harness/apps";
 import { runToEnd } from "../harness/child";
-import { appEnvironment, type Environment, findCommand } from "../harness/environment";
+import { appEnvironment, type Environment, findCommand, folderForLooks } from "../harness/environment";
 import { listProviders, setProviderKey } from "../harness/opencode-providers";
 import { refuse } from "../refusal";
 import { type FoundIdentity, readIdentity } from "./identity";
@@ -71,7 +70,11 @@ export function createAiAccounts(
     const args = LOGOUT_ARGUMENTS[id];
     const path = findCommand(AI_APPS[id].command, environment);
     if (!args || path === null) return kept("unqualified_store");
-    const options = { env: appEnvironment(environment), cwd: tmpdir(), timeoutMs: LOGOUT_TIMEOUT_MS };
+    const options = {
+      env: appEnvironment(environment),
+      cwd: folderForLooks(environment),
+      timeoutMs: LOGOUT_TIMEOUT_MS,
+    };
     const end = await runToEnd(path, args, options);
     if (end?.code !== 0) return kept("mutation_failed");
     const { logged_in } = await look(id);

@@ -1,10 +1,10 @@
 import { readFile } from "node:fs/promises";
-import { homedir, tmpdir } from "node:os";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { z } from "zod";
 import { runToEnd } from "../harness/child";
-import { appEnvironment, type Environment, findCommand } from "../harness/environment";
+import { appEnvironment, type Environment, findCommand, folderForLooks } from "../harness/environment";
 import { referenceTo } from "./definition";
 
 // What AI apps have written down of the servers that they use.
@@ -114,7 +114,7 @@ async function askCodex(environment: Environment): Promise<Settings | null> {
   if (command === null) return null;
   const end = await runToEnd(command, ["mcp", "list", "--json"], {
     env: appEnvironment(environment),
-    cwd: tmpdir(),
+    cwd: folderForLooks(environment),
     timeoutMs: CODEX_TIMEOUT_MS,
     maxOutput: CODEX_MAX_OUTPUT,
   });

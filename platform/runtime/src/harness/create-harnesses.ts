@@ -1,5 +1,4 @@
 import { mkdir } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { lacksAdapter } from "@mivo/shared/engines/adapter";
 import { type ModelPicks, ModelPicksSchema } from "@mivo/shared/engines/contract";
@@ -20,7 +19,7 @@ import { refuse } from "../refusal";
 import { type Agent, AgentError, type AgentListener, type AgentStart } from "./agent";
 import { AI_APPS, absenceOf } from "./apps";
 import { catalogueOf } from "./catalogue";
-import { coworkerEnvironment, type Environment, findCommand } from "./environment";
+import { coworkerEnvironment, type Environment, findCommand, folderForLooks } from "./environment";
 import { within } from "./fence";
 import type { Harnesses, PastWork, PlanUsage } from "./harnesses";
 import { lookVariables } from "./opencode-looks";
@@ -356,7 +355,10 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
         const launch = launchForLook(harness);
         const { listConversations } = await import("./protocol");
         const conversations = launch
-          ? await listConversations(within(await context.fenceForLooks(), launch), tmpdir())
+          ? await listConversations(
+              within(await context.fenceForLooks(), launch),
+              folderForLooks(environment),
+            )
           : [];
         return conversations.map(({ cwd, updatedAt }): PastWork => {
           const at = Date.parse(updatedAt ?? "");

@@ -20,6 +20,20 @@ export function appEnvironment(environment: Environment): Record<string, string>
 /** With these a coworker's shell would use the screen past the person's word, and go on after they stopped it. */
 const SCREEN_NAMES = ["DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY"];
 
+/** In the Runtime folder. */
+export const LOOKS = "looks";
+
+/**
+ * Where an AI app starts that is only asked something. It runs what the settings there and in each folder above tell it to,
+ * and in the system's folder for temporary files every user of this computer can leave some.
+ */
+export function folderForLooks({ MIVO_RUNTIME_DIR, HOME = homedir() }: Environment): string {
+  if (!MIVO_RUNTIME_DIR) return HOME;
+  const folder = join(MIVO_RUNTIME_DIR, LOOKS);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  return folder;
+}
+
 /** What coworkers work in. A sign-in, which opens the person's browser, has the screen as well. */
 export const coworkerEnvironment = (environment: Environment): Record<string, string> =>
   Object.fromEntries(

@@ -5,6 +5,7 @@ import { repositoryTop } from "../folders/repository";
 import { isWithin } from "../folders/work-folders";
 import type { FencedFolder } from "../permissions/fenced-folders";
 import { type ProgramEnd, runToEnd } from "./child";
+import { LOOKS } from "./environment";
 import { closeWaysOut, hasWayOut } from "./outside-helpers";
 import { type Held, holdInFence } from "./stand-ins";
 
@@ -27,6 +28,7 @@ const SHARED: readonly (readonly ["--bind" | "--ro-bind", string])[] = [
   ["--ro-bind", "hooks"],
   ["--ro-bind", "connectors"],
   ["--ro-bind", "engines"],
+  ["--ro-bind", LOOKS],
   // What these keep there they write themselves.
   ["--bind", "engines/codex"],
   ["--bind", "engines/opencode"],

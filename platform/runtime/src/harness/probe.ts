@@ -1,8 +1,7 @@
-import { tmpdir } from "node:os";
 import { z } from "zod";
 import { type AiApp, absenceOf } from "./apps";
 import { type ProgramEnd, runToEnd } from "./child";
-import { appEnvironment, type Environment, findCommand } from "./environment";
+import { appEnvironment, type Environment, findCommand, folderForLooks } from "./environment";
 import { within } from "./fence";
 import { findSpeaker } from "./speakers";
 
@@ -41,7 +40,11 @@ export async function probeApp(
 ): Promise<Probe> {
   const path = findCommand(app.command, environment);
   if (path === null) return ABSENT;
-  const options = { env: appEnvironment(environment), cwd: tmpdir(), timeoutMs: PROBE_TIMEOUT_MS };
+  const options = {
+    env: appEnvironment(environment),
+    cwd: folderForLooks(environment),
+    timeoutMs: PROBE_TIMEOUT_MS,
+  };
   const run = (path: string, args: readonly string[]) => {
     const command = within(fence, { path, args });
     return runToEnd(command.path, command.args, options);

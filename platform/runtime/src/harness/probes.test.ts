@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -26,7 +26,7 @@ function startRun() {
   notices.subscribe((notice) => void told.push(notice));
   const probes = createProbes(
     { database, notices, fenceForLooks: async () => [] },
-    { PATH: `${folder}:/usr/bin:/bin`, HOME: folder },
+    { PATH: `${folder}:/usr/bin:/bin`, HOME: folder, MIVO_RUNTIME_DIR: join(folder, "runtime") },
   );
   return { database, probes, told, end: () => database.close() };
 }
@@ -60,4 +60,12 @@ it("tells at the next start what an app said before, until all were asked anew",
   const last = startRun();
   expect(await last.probes.recall("opencode")).toMatchObject({ probe: { path: null }, isStale: false });
   last.end();
+});
+
+it("asks an app where no other user of the computer can leave settings, which it would follow", async () => {
+  install('pwd > "$HOME/asked-in"');
+  const { probes, end } = startRun();
+  await probes.ask("opencode");
+  expect(readFileSync(join(folder, "asked-in"), "utf8").trim()).toBe(join(folder, "runtime/looks"));
+  end();
 });

@@ -1,4 +1,3 @@
-import { tmpdir } from "node:os";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { RuntimeContext } from "../context";
 import { isWithin } from "../folders/work-folders";
@@ -73,7 +72,7 @@ export async function fenceForLooks(
 ): Promise<readonly string[]> {
   const { limits, directory: runtimeFolder, environment, workFolders } = context;
   if (!limits.exist()) return [];
-  const folders = [tmpdir(), ...workFolders.chosen()].flatMap((cwd) =>
+  const folders = [runtimeFolder, ...workFolders.chosen()].flatMap((cwd) =>
     foldersToFence(limits.all(), { cwd, runtimeFolder, environment }),
   );
   return makeFenceForLooks({ folders, ...surroundings(context) });
