@@ -39,17 +39,16 @@ export function useWorkingLine(): WorkInProgress | null {
   const waitsForLimits = useLimitCompileState(coworker_id, project_id) === "waiting";
   const isSilent = source.status?.state === "stalled";
   /** What keeps the coworker from working. */
-  const obstacle = isUpdating
-    ? text("chat.history.loading")
-    : movingTo !== null && !open.running
-      ? movingTo === ""
-        ? text("chat.continuation.progress.title")
-        : text("chat.engineChip.switching", { engine: aiAppName(movingTo) })
-      : waitsForLimits
-        ? text("limits.compile.loading")
-        : isSilent
-          ? text("chat.notResponding", { agent })
-          : source.status && connectorRuntimeStatus(text, source.status);
+  function tellObstacle() {
+    if (isUpdating) return text("chat.history.loading");
+    if (movingTo === "" && !open.running) return text("chat.continuation.progress.title");
+    if (movingTo !== null && !open.running)
+      return text("chat.engineChip.switching", { engine: aiAppName(movingTo) });
+    if (waitsForLimits) return text("limits.compile.loading");
+    if (isSilent) return text("chat.notResponding", { agent });
+    return source.status && connectorRuntimeStatus(text, source.status);
+  }
+  const obstacle = tellObstacle();
   const { startCue, resumer } = delivery;
   const label =
     obstacle ?? workingLabel(text, agent, startCue, others.awaited !== null, others.awaited, open.writesText);

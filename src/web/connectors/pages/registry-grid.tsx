@@ -32,7 +32,7 @@ const INITIAL_RECT = { width: 960, height: 800 };
 /** How near to the end the person is when more is loaded. */
 const NEAR_END = "0px 0px 48px 0px";
 
-interface RegistryGridProps {
+export interface RegistryGridProps {
   readonly list: RegistryList;
   /** Names the grid. */
   readonly label: string;

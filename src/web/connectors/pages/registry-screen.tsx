@@ -16,9 +16,9 @@ import { useReading } from "../reading";
 import { ConnectorSetupLine } from "../setup";
 import { registryAddedToast } from "./added-toast";
 import { ManualConnectorAdd, RegistryEntryAdd } from "./registry-add";
-import { useRegistryBrowse } from "./registry-browse";
+import { type RegistryBrowse, useRegistryBrowse } from "./registry-browse";
 import { RegistryCard } from "./registry-card";
-import { RegistryGrid } from "./registry-grid";
+import { RegistryGrid, type RegistryGridProps } from "./registry-grid";
 
 /** The catalog of connectors; each owner begins anew. */
 export function ConnectorBrowseScreen({ narrow }: { readonly narrow: boolean }) {
@@ -65,7 +65,6 @@ export function ConnectorRegistryBrowse({ client, supported, narrow }: Connector
   const { value: account } = useReading(client, "account", readAccount, "connectors.browse");
   const [addedNow, setAddedNow] = useState(NOTHING_ADDED);
   const [open, setOpen] = useState<"address" | RegistryEntry | null>(null);
-  const { entries, phase, search } = browse;
   const title = text("connectors.browse.title");
   const accountVersion = account?.accountVersion;
   const close = () => setOpen(null);
@@ -126,46 +125,13 @@ export function ConnectorRegistryBrowse({ client, supported, narrow }: Connector
           clearOnEscape
           full={isCompact}
         />
-        {!supported || phase === "offline" ? (
-          <Banner
-            tone="error"
-            icon="circle-alert"
-            title={text("connectors.browse.offlineTitle")}
-            detail={text("connectors.browse.offlineBody")}
-            {...(supported && {
-              action: {
-                label: text("connectors.browse.retry"),
-                track: "connectors.browse.retry",
-                availableReadOnly: true,
-                onClick: browse.retry,
-              },
-            })}
-          />
-        ) : phase === "loading" && entries.length === 0 ? (
-          <SkeletonLine label={text("connectors.browse.loadingMore")} />
-        ) : phase === "ready" && entries.length === 0 ? (
-          <EmptyState
-            tone="dashed"
-            pose="connector"
-            title={
-              search === ""
-                ? text("connectors.browse.noEntriesTitle")
-                : text("connectors.browse.emptyTitle", { query: search })
-            }
-            body={text("connectors.browse.emptyBody")}
-          />
-        ) : (
-          <RegistryGrid
-            key={search}
-            list={browse}
-            label={title}
-            openId={open !== null && open !== "address" ? open.id : null}
-            canAdd={accountVersion !== undefined}
-            onMore={browse.more}
-            onRetry={browse.retry}
-            draw={draw}
-          />
-        )}
+        <RegistryEntries
+          browse={browse}
+          supported={supported}
+          openId={open !== null && open !== "address" ? open.id : null}
+          canAdd={accountVersion !== undefined}
+          draw={draw}
+        />
       </div>
       {accountVersion !== undefined && open === "address" && (
         <ManualConnectorAdd
@@ -192,5 +158,58 @@ export function ConnectorRegistryBrowse({ client, supported, narrow }: Connector
         />
       )}
     </BelowTitleBar>
+  );
+}
+
+interface RegistryEntriesProps extends Pick<RegistryGridProps, "openId" | "canAdd" | "draw"> {
+  readonly browse: RegistryBrowse;
+  readonly supported: boolean;
+}
+
+/** What the catalog holds, or why nothing of it can be seen. */
+function RegistryEntries({ browse, supported, ...grid }: RegistryEntriesProps) {
+  const { text } = useI18n();
+  const { entries, phase, search } = browse;
+  if (!supported || phase === "offline")
+    return (
+      <Banner
+        tone="error"
+        icon="circle-alert"
+        title={text("connectors.browse.offlineTitle")}
+        detail={text("connectors.browse.offlineBody")}
+        {...(supported && {
+          action: {
+            label: text("connectors.browse.retry"),
+            track: "connectors.browse.retry",
+            availableReadOnly: true,
+            onClick: browse.retry,
+          },
+        })}
+      />
+    );
+  if (phase === "loading" && entries.length === 0)
+    return <SkeletonLine label={text("connectors.browse.loadingMore")} />;
+  if (phase === "ready" && entries.length === 0)
+    return (
+      <EmptyState
+        tone="dashed"
+        pose="connector"
+        title={
+          search === ""
+            ? text("connectors.browse.noEntriesTitle")
+            : text("connectors.browse.emptyTitle", { query: search })
+        }
+        body={text("connectors.browse.emptyBody")}
+      />
+    );
+  return (
+    <RegistryGrid
+      key={search}
+      list={browse}
+      label={text("connectors.browse.title")}
+      onMore={browse.more}
+      onRetry={browse.retry}
+      {...grid}
+    />
   );
 }
