@@ -20,7 +20,7 @@ export function createSpareProcess() {
   }
 
   return {
-    /** Keeps the process until the signal. One that was started just like that stays. */
+    /** Keeps the process until the signal, in place of any other. */
     keep(launch: AppLaunch, start: () => Promise<AppProcess>, signal: AbortSignal): void {
       if (signal.aborted || launch.owner === served) return;
       end();
