@@ -75,7 +75,7 @@ it("has a voice ready before there is anything to say", async () => {
   const { engine, launch, say } = start();
   await engine.prepare("en", "Heart");
   expect(launch).toHaveBeenCalledTimes(1);
-  expect(await say("hello")).toMatchObject({ reply: OK, heard: "load:Heart load:Heart speak" });
+  expect(await say("hello")).toMatchObject({ reply: OK, heard: "load:Heart speak" });
   await engine.prepare("en", "Heart");
   expect(launch).toHaveBeenCalledTimes(1);
 });

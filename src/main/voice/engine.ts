@@ -70,6 +70,8 @@ export function createVoiceEngine({ paths, launch }: VoiceEngineOptions) {
   let child: ChildProcessWithoutNullStreams | null = null;
   /** The voices that the process has ready. */
   const loaded = new Map<VoiceLocale, VoiceId>();
+  /** The voice that is being loaded before anybody speaks, and the name of that load. */
+  let prepared: { readonly id: string; readonly locale: VoiceLocale; readonly voice: VoiceId } | null = null;
   let stopping: Promise<unknown> = Promise.resolve();
   let current: Utterance | null = null;
   let isWarm = false;
@@ -96,6 +98,7 @@ export function createVoiceEngine({ paths, launch }: VoiceEngineOptions) {
     const dropped = child;
     child = null;
     loaded.clear();
+    prepared = null;
     if (dropped) stopping = Promise.all([stopping, killChild(dropped, STOP_GRACE_MS)]);
   }
 
@@ -118,6 +121,10 @@ export function createVoiceEngine({ paths, launch }: VoiceEngineOptions) {
   }
 
   function takeControl({ type, id, locale }: VoiceFrameHeader): void {
+    if (prepared && id === prepared.id) {
+      if (type === "ready") loaded.set(prepared.locale, prepared.voice);
+      prepared = null;
+    }
     if (!current || id === undefined) return;
     const { request, loadId, isCancelled } = current;
     if (id === loadId) {
@@ -202,7 +209,7 @@ export function createVoiceEngine({ paths, launch }: VoiceEngineOptions) {
       if (!child) start(files);
       if (loaded.get(locale) === voice) return tellToSpeak(utterance);
       utterance.timer = setTimeout(fail, LOAD_LIMIT_MS, child);
-      utterance.loadId = load(locale, files);
+      utterance.loadId = prepared?.voice === voice ? prepared.id : load(locale, files);
     } catch (cause) {
       reportMainError(new Error("Voice engine setup failed", { cause }), { site: "main.voice.setup" });
       if (current !== utterance) return;
@@ -240,7 +247,10 @@ export function createVoiceEngine({ paths, launch }: VoiceEngineOptions) {
       current.isCancelled = true;
       if (!child || !current.isSent) {
         // Nobody will hear which voice the process has in the end.
-        if (current.loadId) loaded.delete(current.request.locale);
+        if (current.loadId) {
+          loaded.delete(current.request.locale);
+          prepared = null;
+        }
         settle(current, refuse("cancelled"));
         return;
       }
@@ -259,7 +269,7 @@ export function createVoiceEngine({ paths, launch }: VoiceEngineOptions) {
         const files = await paths(voice);
         if (!files || child || current || isQuitting || generation !== started) return;
         start(files);
-        load(locale, files);
+        prepared = { id: load(locale, files), locale, voice };
       } catch (cause) {
         reportMainError(new Error("Voice engine preparation failed", { cause }), {
           site: "main.voice.setup",
