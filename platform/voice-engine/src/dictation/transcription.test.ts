@@ -16,11 +16,16 @@ let model: string;
 beforeAll(async () => {
   if (!isOnLinux) return;
   folder = mkdtempSync(join(tmpdir(), "mivo-transcription-"));
+  // What the recognisers unpack would outlive the tests.
+  vi.stubEnv("TMPDIR", folder);
   model = join(folder, "model");
   const reply = await answerLocally(speechModelRoutes(), new URL("http://models/speech/transcription"), {});
   writeFileSync(model, Buffer.from(await reply.arrayBuffer()));
 });
-afterAll(() => folder && rmSync(folder, { recursive: true }));
+afterAll(() => {
+  vi.unstubAllEnvs();
+  if (folder) rmSync(folder, { recursive: true });
+});
 
 const VOICES = {
   en: (words: string, file: string) => execFileSync("flite", ["-voice", "rms", "-t", words, "-o", file]),
@@ -60,8 +65,7 @@ it.runIf(isOnLinux)("hears each sentence by itself, and one recording after the 
   expect(await record(silence)).toBe("");
 });
 
-/** Ends the recogniser that keeps its files in this folder. */
-function killRecogniser(folder: string): void {
+function killRecognisers(): void {
   for (const id of readdirSync("/proc").filter(Number)) {
     const command = tryReading(`/proc/${id}/cmdline`);
     if (command.startsWith("pocketsphinx_batch") && command.includes(folder))
@@ -77,14 +81,11 @@ function tryReading(file: string): string {
 }
 
 it.runIf(isOnLinux)("says so when its recogniser has died, also between two recordings", async () => {
-  const files = mkdtempSync(join(folder, "files-"));
-  vi.stubEnv("TMPDIR", files);
   const { begin, feed, finish } = await openTranscription(model);
-  vi.unstubAllEnvs();
   const sound = speak("en", "wait for me");
   feed(sound);
   expect(await finish()).toBe("wait for me");
-  killRecogniser(files);
+  killRecognisers();
   begin();
   feed(sound);
   await expect(finish()).rejects.toThrow("The recogniser has ended");
