@@ -69,7 +69,11 @@ function openScreen(change: (planner: PersonalChatStarter) => PersonalChatStarte
     draft,
     planner,
     getEngine: () => ({ engine: "", model: "", options: {} }),
-    getPlace: () => ({ coworker_id: coworker.id, project_id: null }),
+    // Only in a project the person can name others.
+    getPlace: () => ({
+      coworker_id: coworker.id,
+      project_id: draft.read().mentions.length > 0 ? "plans" : null,
+    }),
   });
   const end = start.show();
   leave.push(end);
