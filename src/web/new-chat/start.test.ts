@@ -400,11 +400,9 @@ it("starts another chat for another text, whatever has become of the first", asy
   expect(currentDraft(draftId())).toMatchObject({ text: "", sendKey: null });
 });
 
-it("leaves the draft alone and starts nothing in view once the person has left", async () => {
+it("leaves the draft alone and starts nothing in view once the person is on their way elsewhere", async () => {
+  const started = openScreen().write("say hello");
   window.location.hash = "#/settings";
-  const screen = openScreen();
-  const started = screen.write("say hello");
-  screen.leave();
   await started;
   await until(async () => expect(await received()).toEqual([["say hello"]]));
   expect(currentRoute().name).toBe("settings");

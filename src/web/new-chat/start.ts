@@ -22,7 +22,7 @@ import type { EngineChoice } from "../engines/engine-menu";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useStore } from "../hooks/use-store";
 import { createProjectChatStarter } from "../projects/chat-start";
-import { continueInStartedChat, openStartedChat, type TaskRun } from "../router/router";
+import { continueInStartedChat, currentRoute, openStartedChat, type TaskRun } from "../router/router";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { isEmptyDraft, referencesOf } from "../stores/draft";
 import {
@@ -149,6 +149,9 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
   /** What the latest start is to bring: the message, or the errand's key. */
   let subject = "";
   let isShown = false;
+  /** Where the person began it. Who goes elsewhere still has this screen before them for a moment. */
+  let begunAt = currentRoute();
+  const isAwaited = () => isShown && currentRoute() === begunAt;
   /** The chat of a message that was sent before the page was loaded. */
   let earlier: { readonly key: string; readonly chatId: string } | null = null;
   /** The chat that takes this screen's place. */
@@ -174,6 +177,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
       ? { text: errand.text, files: [] }
       : { text, files: draft.read().attachments };
     latest = new AbortController();
+    begunAt = currentRoute();
     subject = errand?.request.key ?? message;
     step({ type: "began", start });
     if (!errand) startsUnderway.set(draftId, start);
@@ -238,7 +242,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
       if (!sent.ok) return { ok: false, kind: "runtime", error: sent.error };
     }
     draft.clearSent(message, references);
-    if (!isShown) return null;
+    if (!isAwaited()) return null;
     next = sessionId;
     openStartedChat(sessionId);
     return null;
@@ -264,7 +268,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     });
     if (!result?.ok) return result;
     errand = null;
-    if (!isShown) return null;
+    if (!isAwaited()) return null;
     started?.(result.sessionId);
     // Whoever ran a task elsewhere never meant to be on this screen.
     if (request.taskId === undefined) openStartedChat(result.sessionId);
