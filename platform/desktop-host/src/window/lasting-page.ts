@@ -13,6 +13,11 @@ export function createPage(browser: PageBrowser, parts: LastingParts): Page {
   let accelerators: readonly string[] = [];
   let destroyed = false;
   let address: string | null = null;
+  /** Chromium can load a page again only once it has come whole: what crashed sooner may not be in its history. */
+  let hasCome = false;
+  events.on("did-finish-load", () => {
+    hasCome = true;
+  });
   let announcePainted: () => void;
   const painted = new Promise<void>((resolve) => {
     announcePainted = resolve;
@@ -38,7 +43,7 @@ export function createPage(browser: PageBrowser, parts: LastingParts): Page {
       return shown.load(url);
     },
     reload() {
-      if (shown.frames().length > 0) shown.reload();
+      if (hasCome) shown.reload();
       else if (address !== null) page.load(address).catch(console.error);
     },
     send: (...message) => shown.send(...message),
@@ -60,6 +65,7 @@ export function createPage(browser: PageBrowser, parts: LastingParts): Page {
     moveTo(next) {
       // Where the person was, unless nothing had come yet.
       if (shown.frames().length > 0) address = shown.mainFrame.url;
+      hasCome = false;
       shown.end();
       shown = showIn(next);
     },
