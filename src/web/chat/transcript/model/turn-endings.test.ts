@@ -20,6 +20,7 @@ it.each<[name: string, steps: readonly Step[], endings: readonly string[]]>([
   ["the last message", [said("Go", 1), limit], ["limit"]],
   ["an earlier message", [said("Go", 1), error, said("Again", 2), text("Hi"), done], ["failed"]],
   ["a text cut short", [said("Go", 1), text("I was"), error], ["failed begun"]],
+  ["a request left open", [said("Go", 1), ask(1), error], ["failed begun"]],
   ["a reason that is told as the answer", [said("Go", 1), text("No more today"), limit], ["limit"]],
   ["the message that cut in", [said("Go", 1), call("a"), interrupted, said("Wait", 2)], ["steered begun"]],
   [

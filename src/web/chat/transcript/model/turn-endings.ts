@@ -6,6 +6,14 @@ import { messageEchoMatcher } from "./turn-errors";
 
 type Ending = Pick<EndingItem, "seq" | "cause" | "begun">;
 
+/** What a coworker does for a message. A result may still come when the work has ended. */
+const WORK: ReadonlySet<SessionEvent["type"]> = new Set([
+  "text",
+  "tool_call",
+  "permission_request",
+  "question",
+]);
+
 /** Reads where a message of the person got no answer, or not all of one. Work that goes on after an error is not over. */
 export function createEndingReader() {
   const earlier: Ending[] = [];
@@ -31,7 +39,7 @@ export function createEndingReader() {
       last = null;
       said = [];
       isMivos = isInstruction(event.payload);
-    } else if (event.type === "text" || event.type === "tool_call") {
+    } else if (WORK.has(event.type)) {
       last = null;
       if (event.type === "text") said?.push(event.payload.text);
       else said = null;
