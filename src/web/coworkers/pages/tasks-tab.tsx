@@ -69,8 +69,9 @@ export function TrainedTaskPage({ coworker, taskId, narrow, otherwise }: Trained
   const item = useCoworkerTasks(coworker.id).items.find(({ id }) => id === taskId);
   if (!item) return otherwise;
   const { name, steps } = item;
+  const runs = <RecentRunsList taskId={taskId} />;
   return (
-    <PageColumn>
+    <PageColumn holds="table">
       <Breadcrumbs
         ancestors={[
           { href: COWORKERS_HASH, track: "coworkers.title", label: text("coworkers.title") },
@@ -83,10 +84,16 @@ export function TrainedTaskPage({ coworker, taskId, narrow, otherwise }: Trained
         current={name}
       />
       <TaskDetailHeader item={item} agent={coworker.value.name} narrow={narrow} />
-      {steps.length > 0 && <TaskSteps steps={steps} />}
-      <TaskScheduleSection item={item} coworker={coworker} />
-      <RecentRunsList taskId={taskId} />
-      <InstalledFromLine recordId={taskId} />
+      <div className="flex items-start gap-space-28">
+        <div className="flex min-w-0 flex-1 flex-col gap-space-20">
+          {steps.length > 0 && <TaskSteps steps={steps} />}
+          {/* A person may have more projects than fit on the screen. */}
+          {narrow && runs}
+          <TaskScheduleSection item={item} coworker={coworker} />
+          <InstalledFromLine recordId={taskId} />
+        </div>
+        {!narrow && <aside className="w-aside shrink-0">{runs}</aside>}
+      </div>
     </PageColumn>
   );
 }

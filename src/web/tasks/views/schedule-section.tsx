@@ -1,4 +1,4 @@
-import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
+import { projectSchedule, type SchedulePlace } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { ReactNode } from "react";
 import { folderLabel } from "../../coworkers/folder-label";
@@ -128,7 +128,8 @@ interface TaskScheduleSectionProps {
 /** When the task runs by itself, in each place where it can. */
 export function TaskScheduleSection({ item, coworker }: TaskScheduleSectionProps) {
   const { text } = useI18n();
-  const projects = useOpenProjects();
+  const isScheduled = ({ id }: RecordRow<"projects">) => projectSchedule(item.task, id) !== null;
+  const projects = useOpenProjects().toSorted((a, b) => Number(isScheduled(b)) - Number(isScheduled(a)));
   const blocked = useScheduleBlockedText(coworker.value);
   const hasPersonal = item.task.schedules.some(({ folder }) => folder !== undefined);
   const note = projects.length === 0 ? "skills.schedule.noProject" : "skills.schedule.perProject";
