@@ -8,8 +8,8 @@ import { type DesktopLocation, locatedRuntimeEnvironment } from "./environment";
 import { locateMivo, type RuntimeLocator } from "./locate";
 import { runtimeDirectory } from "./paths";
 
-// The Runtime takes as long to load as this process does, so both load at the same time: its tool is started first of
-// all. The one process waits for the commands that prepare the daemon, and for the one that makes it the daemon.
+// The Runtime takes as long to load as this process does, so both load at the same time: its tool is started right after
+// Chromium. The one process waits for the commands that prepare the daemon, and for the one that makes it the daemon.
 
 /** Whoever asks has other limits, for a process that begins only then. */
 const PATIENCE_MS = 10_000;

@@ -134,12 +134,14 @@ export function setUp(early: EarlyStart): void {
     lifetime,
     quit,
     quitAfterStop,
+    documentSent: createOnce(),
     windowShown: createOnce(),
   };
   const window = openMainWindow(startup, async () => isFirstRunDone(await records));
-  // Sooner, it would only take the processor from Chromium's start.
+  // Sooner, it would only take the processor from Chromium, and hold up what that asks for.
   const records = window.then(async (opened) => {
     if (!opened) return undefined;
+    await startup.documentSent.happened;
     const { continueAfterReady } = await import("./continue-after-ready");
     return continueAfterReady(startup, opened);
   });

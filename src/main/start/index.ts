@@ -56,6 +56,8 @@ export async function startDesktop(host: DesktopHost): Promise<void> {
   });
   host.scheme.registerPrivileged([MIVO_SCHEME]);
 
+  // Chromium starts as soon as this waits, and takes longer than the Runtime.
+  await undefined;
   const locator = { platform, ...build, resourcesPath: app.resourcesPath, appPath: app.appPath };
   const services = resolveServiceUrls(app.argv, app.packaged);
   const relay = services.ok ? services.urls.runtimeRelay : undefined;

@@ -76,15 +76,21 @@ export async function openMainWindow(
 }
 
 /** The page's files come from the build, or in development from a server. */
-function servePage({ host, build, buildId }: Startup): void {
+function servePage({ host, build, buildId, documentSent }: Startup): void {
   const { app, channels, network, scheme } = host;
   const source = webSource(app.argv, app.appPath, build.packaged);
-  scheme.handle(MIVO_SCHEME.scheme, createSchemeHandler(source, network.fetch));
+  const serve = createSchemeHandler(source, network.fetch);
+  scheme.handle(MIVO_SCHEME.scheme, (request) => {
+    // The document names all other files.
+    if (request.url !== APP_START_URL) documentSent.tell();
+    return serve(request);
+  });
   const fetchText = async (url: string) => (await network.fetch(url)).text();
   registerBuildStatusIpc(channels, buildId, () => readWebBuildId(source, fetchText));
 }
 
-async function loadStartPage({ host, platform, links }: Startup, window: HostWindow): Promise<void> {
+async function loadStartPage(startup: Startup, window: HostWindow): Promise<void> {
+  const { host, platform, links, documentSent } = startup;
   void watchPackageRestart({ platform, app: host.app, window, dialogs: host.dialogs });
-  await window.page.load(links.startUrl(APP_START_URL));
+  await window.page.load(links.startUrl(APP_START_URL)).finally(documentSent.tell);
 }

@@ -55,5 +55,7 @@ export interface Startup {
   readonly lifetime: Lifetime;
   readonly quit: QuitState;
   readonly quitAfterStop: QuitAfterStop;
+  /** Chromium has the page's document, or is not going to ask for it. */
+  readonly documentSent: Once;
   readonly windowShown: Once;
 }
