@@ -7,7 +7,7 @@ import { quotaNotice } from "../../engines/apps/quota-notice";
 import { rateLimitFromError } from "../../engines/apps/rate-limits";
 import { engineIneligibility } from "../../engines/eligibility";
 import { useI18n } from "../../i18n/use-i18n";
-import { continueInStartedChat } from "../../router/router";
+import { continueInStartedChat, currentRoute } from "../../router/router";
 import { useHarnesses } from "../../stores/harnesses";
 import { findChat, useChatValue, useCoworkers, useSettings } from "../../stores/records";
 import { NamedAvatar } from "../../ui/avatar";
@@ -49,7 +49,8 @@ export function ChangeChatScreen({ coworkerId, change, platform, narrow }: Chang
   // From then on the chat has an address of its own, which outlives the page.
   const startedId = useChatValue(chat?.sessionId ?? "", isChangeChat) ? chat?.sessionId : undefined;
   useEffect(() => {
-    if (startedId !== undefined) continueInStartedChat(startedId);
+    // Who goes elsewhere still has this screen before them for a moment.
+    if (startedId !== undefined && currentRoute().name === "change") continueInStartedChat(startedId);
   }, [startedId]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the change, and each attempt is a new one.
