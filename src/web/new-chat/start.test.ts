@@ -82,6 +82,18 @@ function openScreen(change: (planner: PersonalChatStarter) => PersonalChatStarte
     leave: end,
     /** The message has its key and sets out. */
     setsOut: () => until(() => expect(run).toHaveBeenCalled()),
+    /** Sends the message and takes it back before the coworker has it. */
+    async takeBack(text: string, thenAtOnce = () => {}) {
+      stores.setHealth("hanging");
+      draft.set(text);
+      const sending = start.send();
+      await until(() => expect(run).toHaveBeenCalled());
+      start.stop();
+      expect(start.state.getSnapshot().phase).toBe("writing");
+      thenAtOnce();
+      await sending;
+      stores.setHealth("ok");
+    },
     failure() {
       const state = start.state.getSnapshot();
       return state.phase === "writing" ? state.failure : null;
@@ -235,11 +247,7 @@ it("holds a message until there is a Runtime, and nothing once the person has em
 
 it("goes on with the same chat after a stop", async () => {
   const screen = openScreen();
-  const stopped = screen.write("say hello");
-  await screen.setsOut();
-  screen.stop();
-  expect(screen.state.getSnapshot().phase).toBe("writing");
-  await stopped;
+  await screen.takeBack("say hello");
   expect(currentDraft(draftId()).text).toBe("say hello");
   await screen.send();
   await expectOneChat("say hello");
@@ -248,11 +256,7 @@ it("goes on with the same chat after a stop", async () => {
 
 it("keeps a message that was taken back where it was written, also once the person has been elsewhere", async () => {
   const screen = openScreen();
-  const sending = screen.write("say hello");
-  await screen.setsOut();
-  screen.stop();
-  screen.leave();
-  await sending;
+  await screen.takeBack("say hello", screen.leave);
   await until(async () => expect(await happened()).toEqual(["user_message", "interrupted"]));
   const found = vi.fn();
   const later = openScreen((planner) => ({
@@ -269,10 +273,7 @@ it("keeps a message that was taken back where it was written, also once the pers
 
 it("leaves no chat behind of a start that was stopped for another message", async () => {
   const screen = openScreen();
-  const stopped = screen.write("say hello");
-  await screen.setsOut();
-  screen.stop();
-  await stopped;
+  await screen.takeBack("say hello");
   await screen.write("say goodbye");
   await expectOneChat("say goodbye");
 });
