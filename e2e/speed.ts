@@ -282,6 +282,8 @@ export async function measureSpeed(named: readonly string[]): Promise<void> {
 
   const folder = await mkdtemp(join(tmpdir(), "mivo-speed-"));
   Object.assign(process.env, await installScriptedApps(folder));
+  // Few people have it set. With it every program in Node first reads all certificates, which takes it 40 ms.
+  delete process.env.NODE_EXTRA_CA_CERTS;
   const services = await startServices();
   const browser = await chromium.launch({ executablePath: findChromium(process.env) });
   const start = () => startMivo({ data: join(folder, "data"), services: services.origin });
