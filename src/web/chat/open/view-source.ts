@@ -25,6 +25,7 @@ export interface ChatViewSource {
   readonly project: string;
   /** The AI app of the active session; empty until it is known. */
   readonly harness: string;
+  /** Nobody can write here: it was put away, or its coworker was removed. */
   readonly archived: boolean;
   /** Of the active session. */
   readonly status: SessionStatus | null;
@@ -40,6 +41,10 @@ type ChatFields = Pick<
   Chat,
   "title" | "active_session_id" | "session_ids" | "coworker_id" | "coworker_name" | "project_id" | "folder"
 >;
+
+/** The coworker has been removed, and nobody else can answer here. */
+export const isDeserted = ({ coworker_name, thread_id }: Pick<Chat, "coworker_name" | "thread_id">) =>
+  coworker_name !== undefined && thread_id === null;
 
 interface ChatViewParts {
   readonly chatId: string;
@@ -169,7 +174,8 @@ export function useChatModel(
     (rows) => nameOf(rows, chat?.coworker_id) ?? chat?.coworker_name,
   );
   const projectName = useStoreSelector(projectsStore, (rows) => nameOf(rows, chat?.project_id));
-  const archived = useIsArchived(chatId);
+  const isPutAway = useIsArchived(chatId);
+  const archived = useChatValue(chatId, isDeserted) || isPutAway;
   const [joinSegments] = useState(segmentJoiner);
   const { messages: outgoing, full } = queue;
   const source = useMemo(

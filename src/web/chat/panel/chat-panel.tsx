@@ -18,6 +18,8 @@ export interface ChatPanel extends TasksSidePanel {
   readonly coworkerId: string;
   /** The coworker's name. */
   readonly agent: string;
+  /** The coworker has been removed. */
+  readonly isGone: boolean;
   readonly tasks: readonly TaskItem[];
   readonly projectId: string | null;
   readonly hasDetails: boolean;
@@ -44,6 +46,8 @@ interface PanelPlace extends Pick<ChatPanel, "projectId" | "hasDetails" | "runne
   readonly scope: string;
   /** null while nothing is known of the chat. */
   readonly coworkerId: string | null;
+  /** What the coworker was called, once they have been removed. */
+  readonly formerName?: string | undefined;
   readonly children: ReactNode;
 }
 
@@ -56,15 +60,17 @@ export function PanelProvider({ scope, children, ...place }: PanelPlace) {
   );
 }
 
-function OpenPanel({ coworkerId, children, ...place }: Omit<PanelPlace, "scope">) {
+function OpenPanel({ coworkerId, formerName, children, ...place }: Omit<PanelPlace, "scope">) {
   const { items: tasks, loading } = useCoworkerTasks(coworkerId);
-  const agent = useStoreSelector(
+  const name = useStoreSelector(
     coworkersStore,
-    useCallback((rows) => rows.find(({ id }) => id === coworkerId)?.value.name ?? "", [coworkerId]),
+    useCallback((rows) => rows.find(({ id }) => id === coworkerId)?.value.name, [coworkerId]),
   );
+  const agent = name ?? formerName ?? "";
+  const isGone = name === undefined && formerName !== undefined;
   const tasksKey = loading ? null : tasks.map(({ id }) => id).join("\n");
   const side = useTasksSidePanel(`${coworkerId}:${place.projectId}`, tasksKey);
-  const open = coworkerId === null ? null : { ...side, ...place, coworkerId, agent, tasks };
+  const open = coworkerId === null ? null : { ...side, ...place, coworkerId, agent, isGone, tasks };
   return (
     <ChatPanelContext value={open}>
       <ChatTasksContext value={tasks}>{children}</ChatTasksContext>
@@ -74,6 +80,7 @@ function OpenPanel({ coworkerId, children, ...place }: Omit<PanelPlace, "scope">
 
 const chatPlace = (chat: Chat) => ({
   coworkerId: chat.coworker_id,
+  formerName: chat.coworker_name,
   projectId: chat.project_id,
   hasDetails: !isTrainingChat(chat),
 });

@@ -11,11 +11,14 @@ import { useRunTaskHere } from "./run-task-here";
 
 /** What the chat's coworker has learned to do, and can do right here. */
 export function TasksPanel({ open }: { readonly open: ChatPanel }) {
+  const { text } = useI18n();
   const { runner, panel, coworkerId, agent, projectId, tasks } = open;
   const runFromPanel = useStableCallback((item: TaskItem) => {
     panel.dismiss();
     runner?.run(item);
   });
+  if (open.isGone)
+    return <p className="p-space-16 text-secondary text-small">{text("chat.agentGone", { agent })}</p>;
   const tiles = { coworkerId, agent, projectId, items: tasks };
   return runner ? (
     <TaskTiles {...tiles} disabled={runner.disabled} onRun={runFromPanel} />

@@ -27,6 +27,7 @@ import { syncConflictBanner, useSyncConflicts } from "../notices/sync-conflicts"
 import type { CommandRetry } from "../open/command-retry";
 import type { ChatHistoryState } from "../open/history-state";
 import { useOpenChat } from "../open/open-chat";
+import { isDeserted } from "../open/view-source";
 import { usePanelOpeners } from "../panel/chat-panel";
 import { isImageRefusal } from "./model-images";
 
@@ -125,6 +126,12 @@ function archivedBanner(text: I18n["text"], chatId: string): BannerSpec {
   };
 }
 
+const desertedBanner = (text: I18n["text"], agent: string): BannerSpec => ({
+  tone: "neutral",
+  title: text("chat.agentGone", { agent }),
+  icon: "archive",
+});
+
 /** Says that a chat's history could not be read, with another try. */
 function historyBanner(
   text: I18n["text"],
@@ -197,11 +204,10 @@ export function useChatBanners(): ChatBanners {
   const heldByPerson = useHeldByPerson();
   const waitSeconds = useRelayWaitSeconds();
   // Nothing goes out from here: what went wrong before is over.
-  if (archived)
-    return {
-      banner: unread,
-      notice: open.chat && !isTrainingChat(open.chat) ? archivedBanner(text, chatId) : null,
-    };
+  if (archived) {
+    if (chat && isDeserted(chat)) return { banner: unread, notice: desertedBanner(text, agent) };
+    return { banner: unread, notice: chat && !isTrainingChat(chat) ? archivedBanner(text, chatId) : null };
+  }
   const { banner, notice: shown } = chooseBannerAndNotice(text, {
     chatId,
     move: move.banner,

@@ -389,6 +389,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.archived.body":
     "It’s hidden from the sidebar, but nothing is deleted. You can find it again in Activity.",
   "chat.tasksPanel.title": "What {agent} can do",
+  "chat.agentGone": "{agent} is no longer in Mivo.",
   "chat.tasksPanel.tab": "{agent}’s tasks",
   "chat.progress.readFiles": "Still working: reading files, {minutes} min {seconds} s",
   "chat.progress.editFiles": "Still working: editing files, {minutes} min {seconds} s",

@@ -370,6 +370,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.archived.body":
     "Den vises ikke i sidemenyen, men ingenting er slettet. Du finner den igjen i Aktivitet.",
   "chat.tasksPanel.title": "Dette kan {agent} gjøre",
+  "chat.agentGone": "{agent} er ikke lenger i Mivo.",
   "chat.tasksPanel.tab": "Oppgavene til {agent}",
   "chat.progress.readFiles": "Jobber fortsatt: leser filer, {minutes} min {seconds} s",
   "chat.progress.editFiles": "Jobber fortsatt: redigerer filer, {minutes} min {seconds} s",

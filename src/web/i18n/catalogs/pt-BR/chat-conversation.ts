@@ -375,6 +375,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.archived.body":
     "Ela não aparece na barra lateral, mas nada foi excluído. Você a encontra em Atividade.",
   "chat.tasksPanel.title": "O que {agent} sabe fazer",
+  "chat.agentGone": "{agent} não está mais no Mivo.",
   "chat.tasksPanel.tab": "Tarefas de {agent}",
   "chat.progress.readFiles": "Ainda trabalhando: lendo arquivos, {minutes} min {seconds} s",
   "chat.progress.editFiles": "Ainda trabalhando: editando arquivos, {minutes} min {seconds} s",
