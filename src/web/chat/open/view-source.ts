@@ -42,9 +42,9 @@ type ChatFields = Pick<
   "title" | "active_session_id" | "session_ids" | "coworker_id" | "coworker_name" | "project_id" | "folder"
 >;
 
-/** The coworker has been removed, and nobody else can answer here. */
-export const isDeserted = ({ coworker_name, thread_id }: Pick<Chat, "coworker_name" | "thread_id">) =>
-  coworker_name !== undefined && thread_id === null;
+/** The coworker has been removed. Nobody else can answer here, not even in a thread that they led. */
+export const isDeserted = ({ coworker_name }: Pick<Chat, "coworker_name">): boolean =>
+  coworker_name !== undefined;
 
 interface ChatViewParts {
   readonly chatId: string;
