@@ -7,6 +7,8 @@ export type SpareProcess = ReturnType<typeof createSpareProcess>;
 interface Spare {
   readonly launch: AppLaunch;
   readonly process: Promise<AppProcess>;
+  /** No longer ends with the signal, which outlives many processes. */
+  readonly release: () => void;
 }
 
 export function createSpareProcess() {
@@ -14,9 +16,17 @@ export function createSpareProcess() {
   /** The owner of the latest start: it needs no other process. */
   let served = "";
 
-  function end(): void {
-    spare?.process.then(({ child }) => child.kill()).catch(() => {});
+  function takeOut(): Promise<AppProcess> | undefined {
+    const process = spare?.process;
+    spare?.release();
     spare = null;
+    return process;
+  }
+
+  function end(): void {
+    takeOut()
+      ?.then(({ child }) => child.kill())
+      .catch(() => {});
   }
 
   return {
@@ -24,11 +34,12 @@ export function createSpareProcess() {
     keep(launch: AppLaunch, start: () => Promise<AppProcess>, signal: AbortSignal): void {
       if (signal.aborted || launch.owner === served) return;
       end();
-      const kept: Spare = { launch, process: start() };
-      spare = kept;
       const endKept = () => {
         if (spare === kept) end();
       };
+      const release = () => signal.removeEventListener("abort", endKept);
+      const kept: Spare = { launch, process: start(), release };
+      spare = kept;
       signal.addEventListener("abort", endKept, { once: true });
       kept.process.then(({ child }) => child.ended).then(endKept, endKept);
     },
@@ -40,9 +51,7 @@ export function createSpareProcess() {
         end();
         return null;
       }
-      const { process } = spare;
-      spare = null;
-      return process.catch(() => null);
+      return takeOut()?.catch(() => null) ?? null;
     },
     end,
   };
