@@ -84,12 +84,15 @@ const needsTeammate = (route: CurrentRoute): boolean =>
 
 function CurrentScreen(props: RouteScreensProps) {
   const { route: asked, platform, narrow, phone } = props;
-  const [first] = useCoworkers();
+  const coworkers = useCoworkers();
+  const [first] = coworkers;
   const isLoaded = useTablesLoaded(["coworkers"]);
   const [emptyAt, setEmptyAt] = useState<CurrentRoute | null>(null);
   if (isLoaded && !first && emptyAt !== asked) setEmptyAt(asked);
+  // The page may hear of a teammate only after it was led to them.
+  const isNamedThere = "coworkerId" in asked && coworkers.some(({ id }) => id === asked.coworkerId);
   // Whoever has nobody adds somebody, and stays there until the two are in a chat.
-  const route = emptyAt === asked && needsTeammate(asked) ? ROSTER : asked;
+  const route = emptyAt === asked && !isNamedThere && needsTeammate(asked) ? ROSTER : asked;
   const isChatGone = useIsChatGone(asked);
   if (isChatGone) return <GoneChat />;
   const Screen = screenOf(route);
