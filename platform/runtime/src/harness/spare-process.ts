@@ -7,8 +7,6 @@ export type SpareProcess = ReturnType<typeof createSpareProcess>;
 interface Spare {
   readonly launch: AppLaunch;
   readonly process: Promise<AppProcess>;
-  /** No longer ends with the signal, which outlives many processes. */
-  readonly release: () => void;
 }
 
 export function createSpareProcess() {
@@ -16,17 +14,9 @@ export function createSpareProcess() {
   /** The owner of the latest start: it needs no other process. */
   let served = "";
 
-  function takeOut(): Promise<AppProcess> | undefined {
-    const process = spare?.process;
-    spare?.release();
-    spare = null;
-    return process;
-  }
-
   function end(): void {
-    takeOut()
-      ?.then(({ child }) => child.kill())
-      .catch(() => {});
+    spare?.process.then(({ child }) => child.kill()).catch(() => {});
+    spare = null;
   }
 
   return {
@@ -34,12 +24,11 @@ export function createSpareProcess() {
     keep(launch: AppLaunch, start: () => Promise<AppProcess>, signal: AbortSignal): void {
       if (signal.aborted || launch.owner === served) return;
       end();
+      const kept: Spare = { launch, process: start() };
+      spare = kept;
       const endKept = () => {
         if (spare === kept) end();
       };
-      const release = () => signal.removeEventListener("abort", endKept);
-      const kept: Spare = { launch, process: start(), release };
-      spare = kept;
       signal.addEventListener("abort", endKept, { once: true });
       kept.process.then(({ child }) => child.ended).then(endKept, endKept);
     },
@@ -51,7 +40,9 @@ export function createSpareProcess() {
         end();
         return null;
       }
-      return takeOut()?.catch(() => null) ?? null;
+      const { process } = spare;
+      spare = null;
+      return process.catch(() => null);
     },
     end,
   };

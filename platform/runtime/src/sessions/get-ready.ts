@@ -58,7 +58,8 @@ export function createGetReady({ context, store }: GetReadyPorts) {
       starting.clearUp();
       if (!isPrepared(id)) removeEmptyChatFolder(directory, id);
     });
-    left.addEventListener("abort", end, { once: true });
+    // A page starts many chats before it leaves.
+    left.addEventListener("abort", end, { signal: over.signal });
     if (left.aborted) end();
 
     ({ harness: harness_id } = await harnesses.route({ harness, mode: "auto", requires: [], scope }));
