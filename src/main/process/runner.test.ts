@@ -138,6 +138,11 @@ it("leaves no program behind when the app ends, but one that must come to its en
   }
 });
 
+it("keeps a signal to the whole group, such as Ctrl+C, from a program that must come to its end", async () => {
+  const isOwnGroup = "kill -0 -- -$$";
+  expect(await runScript(isOwnGroup, { outlivesApp: true })).toMatchObject({ code: 0 });
+});
+
 it("lets an aborted program end by itself when asked to, and says cancelled even if it ended well", async () => {
   const control = new AbortController();
   let output = "";

@@ -75,10 +75,12 @@ const LAST_OUTPUT_MS = 2000;
 /** Runs programs, never through a shell. `env` is their whole environment, read anew at each start. */
 export function createProcessRunner(env: NodeJS.ProcessEnv, settings: RunnerSettings = {}): ProcessRunner {
   return async (command, args, options = {}) => {
-    if (options.signal?.aborted) return { status: "failed", message: CANCELLED };
+    const { timeoutMs, signal, outlivesApp = false } = options;
+    if (signal?.aborted) return { status: "failed", message: CANCELLED };
     const platform = settings.platform ?? process.platform;
-    const isGroupLeader =
-      platform !== "win32" && (options.timeoutMs !== undefined || options.signal !== undefined);
+    // Ctrl+C in a terminal ends all of the app's own group.
+    const isLimited = timeoutMs !== undefined || signal !== undefined;
+    const isGroupLeader = platform !== "win32" && (isLimited || outlivesApp);
     try {
       const child = spawn(command, args, {
         env: options.onKey ? { ...env, MIVO_DESKTOP_VAULT_PIPE: "1" } : { ...env },
@@ -86,7 +88,7 @@ export function createProcessRunner(env: NodeJS.ProcessEnv, settings: RunnerSett
         windowsHide: true,
         detached: isGroupLeader,
       }) as ChildProcessWithoutNullStreams;
-      if (!options.outlivesApp) endChildWithApp(child, isGroupLeader);
+      if (!outlivesApp) endChildWithApp(child, isGroupLeader);
       const ownsTree = isGroupLeader || platform === "win32";
       return await superviseRun(child, options, settings, (graceMs) =>
         ownsTree ? terminateTree(child, graceMs, settings) : killChild(child, graceMs),
