@@ -32,6 +32,7 @@ export function CallSpecimens() {
       <Call id="call-listening" shown="listening" />
       <Call id="call-sending" shown="sending" />
       <Call id="call-speaking" shown="speaking" />
+      <Call id="call-long-name" shown="speaking" agent="Maximiliana Featherstonehaugh" />
       <Call id="call-keyboard" shown="listening" typed="And the returns, please" />
     </Section>
   );
@@ -41,9 +42,10 @@ interface CallProps {
   readonly id: string;
   readonly shown?: "listening" | "sending" | "speaking";
   readonly typed?: string;
+  readonly agent?: string;
 }
 
-function Call({ id, shown, typed }: CallProps) {
+function Call({ id, shown, typed, agent = "Ana" }: CallProps) {
   const [loop] = useState(stillCall);
   useEffect(() => {
     void loop.start();
@@ -59,9 +61,13 @@ function Call({ id, shown, typed }: CallProps) {
       <BrainstormVoiceBar
         loop={{ ...loop, state, meter: SOUND }}
         isConnected={shown !== undefined}
-        message={{ label: "Message Ana", placeholder: "Write a message to Ana…", sendLabel: "Send" }}
+        message={{
+          label: `Message ${agent}`,
+          placeholder: `Write a message to ${agent}…`,
+          sendLabel: "Send",
+        }}
         chat={id}
-        agent="Ana"
+        agent={agent}
         onEnd={nothing}
       />
     </div>

@@ -67,16 +67,17 @@ export function CallBar(props: CallBarProps) {
       >
         {field}
         <div className="flex items-center gap-space-4">
-          <div className="flex min-w-0 flex-1 items-center gap-space-8 px-space-10 text-body text-secondary leading-composer-line">
+          {/* Where there is no room for both words and meter, the words have it. */}
+          <div className="grid min-w-0 flex-1 grid-cols-[auto_minmax(0,max-content)_minmax(0,1fr)] items-center gap-space-8 px-space-10 text-body text-secondary leading-composer-line">
             <Icon
               name={status.icon}
               className={status.icon === "loader" ? "animate-spin" : isTyping ? "" : "text-accent-text"}
             />
-            <span role="status" className="truncate">
+            <span role="status" className="wrap-break-word">
               {text(status.text, { agent })}
             </span>
             {meter && (
-              <span className={isTyping ? "opacity-50" : ""}>
+              <span className={`overflow-hidden ${isTyping ? "opacity-50" : ""}`}>
                 <SpectrumMeter label={text(meter.label, { agent })} spectrum={meter.spectrum} />
               </span>
             )}
