@@ -4,7 +4,6 @@ import { join } from "node:path";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { expect, vi } from "vitest";
 import { WebSocket } from "ws";
-import { type Condition, changeCondition, stateFolder } from "../platform/ai-apps/src/condition";
 import { startTestRuntime, type TestRuntime } from "../platform/runtime/src/daemon/testing";
 import { installScriptedApps } from "../platform/runtime/src/harness/testing";
 import { setBridgeSource } from "../src/web/device/bridge";
@@ -19,8 +18,6 @@ export interface LiveStores {
   readonly owner: { readonly user_id: string; readonly organization_id: string };
   /** The Runtime that answers now; after a crash the page has another started. */
   readonly runtime: () => TestRuntime;
-  /** Has the coworkers' AI app be in this health from now on. */
-  readonly setHealth: (health: Condition["health"]) => void;
   readonly stop: () => Promise<void>;
 }
 
@@ -64,7 +61,6 @@ export async function startLiveStores({ coworker }: { coworker?: string } = {}):
   return {
     owner,
     runtime: () => runtime,
-    setHealth: (health) => changeCondition(stateFolder(environment), "claude", { health }),
     async stop() {
       for (const end of leave) end();
       await runtime.stop();

@@ -82,17 +82,28 @@ function openScreen(change: (planner: PersonalChatStarter) => PersonalChatStarte
     leave: end,
     /** The message has its key and sets out. */
     setsOut: () => until(() => expect(run).toHaveBeenCalled()),
-    /** Sends the message and takes it back before the coworker has it. */
+    /** Takes the message back while the Runtime begins its chat. An AI app that got ready would have it too soon. */
     async takeBack(text: string, thenAtOnce = () => {}) {
-      stores.setHealth("hanging");
+      const runtime = currentRuntime();
+      if (!runtime) throw new Error("There is no Runtime");
+      let tellAsked = () => {};
+      const isAsked = new Promise<void>((resolve) => {
+        tellAsked = resolve;
+      });
+      const callTool: RuntimeConnection["callTool"] = (request, options) => {
+        if (request.name === "get_ready") return new Promise(() => {});
+        if (request.name === "spawn") tellAsked();
+        return runtime.connection.callTool(request, options);
+      };
+      setCurrentRuntime(callerOver({ ...runtime.connection, callTool }));
       draft.set(text);
       const sending = start.send();
-      await until(() => expect(run).toHaveBeenCalled());
+      await isAsked;
       start.stop();
       expect(start.state.getSnapshot().phase).toBe("writing");
       thenAtOnce();
       await sending;
-      stores.setHealth("ok");
+      setCurrentRuntime(runtime);
     },
     failure() {
       const state = start.state.getSnapshot();
