@@ -44,5 +44,12 @@ export default {
   // `engines.scriptDigests` and `engines.antigravity` say which installers of AI apps Mivo may run: SHA-256 of each install
   // script that was looked through, by the app's id. Without them people install AI apps themselves.
   //
-  // Packages are not signed: whoever can write to `updateOrigin` decides what people install.
+  // `updateKey` is the makers' public key: an installed Mivo takes updates only from the owner of its private half. Whoever
+  // loses that half cannot update anybody any more. Keep it out of this file; MIVO_SIGNING_KEY names the file that has it:
+  //
+  //   openssl genpkey -algorithm ed25519 -out private.pem
+  //   openssl pkey -in private.pem -pubout               the line in the middle is `updateKey`
+  //   MIVO_SIGNING_KEY=private.pem npm run package -- 1.0.0 COPY
+  //
+  // Without it packing makes a pair for trying out, which any program of whoever packs can sign with.
 };

@@ -1,6 +1,7 @@
 // node scripts/try-package.mjs: packs Mivo, installs it, starts it as somebody has it who never had it or Node.js, updates it
 // to the next version and removes it. For root on a Debian that may be changed, such as CI's; elsewhere it does nothing.
-import { execFileSync, spawn } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
+import { generateKeyPairSync } from "node:crypto";
 import { once } from "node:events";
 import {
   chmodSync,
@@ -17,7 +18,8 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { buildForOthers, pack } from "./package.mjs";
+import { signPackage } from "../resources/linux/signature.mjs";
+import { buildForOthers, pack, publish } from "./package.mjs";
 import { root } from "./setup.mjs";
 
 const attempt = (command, ...args) => {
@@ -91,6 +93,8 @@ async function tryPackage() {
   tell("installed");
 
   pack(built, "1.0.1", updates);
+  const update = readFileSync(file);
+  publish(file, signPackage(update, generateKeyPairSync("ed25519").privateKey), "1.0.1");
   services = spawn(
     process.execPath,
     [join(built.folder, "dist/services/services.js"), "--port", port, "--releases", updates],
@@ -112,7 +116,14 @@ async function tryPackage() {
   tell("the first page answers");
 
   await first.evaluate(() => globalThis.mivo.installUpdate("check"));
-  await first.getByRole("button", { name: "Update", exact: true }).click();
+  const pressUpdate = () => first.getByRole("button", { name: "Update", exact: true }).click();
+  await pressUpdate();
+  await installAsRoot();
+  await first.getByText("isn’t an update from the people who make Mivo").waitFor();
+  tell("refused what somebody else has signed");
+
+  publish(file, update, "1.0.1");
+  await pressUpdate();
   await installAsRoot();
   const next = await openPage(lines);
   await next.getByRole("button", { name: "Continue in browser" }).click({ trial: true });
@@ -159,8 +170,8 @@ function createPerson() {
 async function installAsRoot() {
   const asked = spawn("cat", [inFolder("asked")], { stdio: ["ignore", "pipe", "inherit"] });
   const [, program, ...args] = (await asked.stdout.setEncoding("utf8").toArray()).join("").trim().split("\n");
-  run(program, ...args);
-  run("sh", "-c", `echo 0 > ${inFolder("answer")}`);
+  const { status } = spawnSync(program, args, { stdio: ["ignore", "ignore", "inherit"] });
+  run("sh", "-c", `echo ${status} > ${inFolder("answer")}`);
 }
 
 /** The page of the Mivo that says next where it can be looked at. */

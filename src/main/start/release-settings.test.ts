@@ -23,4 +23,6 @@ it("names every setting that is wrong, missing or unknown", () => {
   expect(() => describeRelease("1.0.0", COMMIT, wrong)).toThrow(
     /^signInOrigin: .*\napiOrigin: .*\nsentryDsn: .*\nThe settings: .*signinOrigin/,
   );
+  const unsigned = { ...settings, updateOrigin: "https://updates.example.org" };
+  expect(() => describeRelease("1.0.0", COMMIT, unsigned)).toThrow(/^updateKey: /);
 });

@@ -18,7 +18,7 @@ const host = z.string().regex(/^[a-z\d.-]+$/, "must be a host's name, without a 
 const digest = (length: number) => z.string().regex(new RegExp(`^[\\da-f]{${length}}$`));
 
 /** What whoever makes a build of Mivo settles for it. */
-const ReleaseSettingsSchema = z.strictObject({
+const SettingsSchema = z.strictObject({
   maintainer: z
     .string()
     .regex(/^[^<>\n]+ <[^<>\s]+@[^<>\s]+>$/, 'must look like "Name <address@example.org>"'),
@@ -32,6 +32,10 @@ const ReleaseSettingsSchema = z.strictObject({
   apiOrigin: origin,
   relayOrigin: origin,
   updateOrigin: origin,
+  updateKey: z
+    .string()
+    .regex(/^MCowBQYDK2VwAyEA[\w+/]{43}=$/, "must be an Ed25519 public key in one line")
+    .optional(),
   speechOrigin: origin,
   settingsSite: origin,
   crashProxy: origin,
@@ -67,11 +71,18 @@ const ReleaseSettingsSchema = z.strictObject({
     .optional(),
 });
 
+const ReleaseSettingsSchema = SettingsSchema.refine(
+  ({ updateKey, updateOrigin }) => updateKey || !updateOrigin.startsWith("https:"),
+  { path: ["updateKey"], message: "must name the makers' public key" },
+);
+
 interface Release extends ChannelIdentity {
   /** Of the package, its programs and its entry in the menu. */
   readonly name: string;
   readonly maintainer: string;
   readonly appIdPrefix: string;
+  /** Its owner signs all versions. A build for trying out may leave it open. */
+  readonly updateKey: string | undefined;
   /** The names that the build replaces with these values. */
   readonly define: Readonly<Record<string, unknown>>;
 }
@@ -84,7 +95,7 @@ export function describeRelease(version: string, appCommit: string, settings: un
     const lines = error.issues.map(({ path, message }) => `${path.join(".") || "The settings"}: ${message}`);
     throw new Error(lines.join("\n"));
   }
-  const { maintainer, speechOrigin, homepage, webAddress, contactEmail, ...others } = data;
+  const { maintainer, updateKey, speechOrigin, homepage, webAddress, contactEmail, ...others } = data;
   const { relayMcp, docsSite, cursorSignInHost, antigravitySignInHost, turnHost, zapierMcpHost, ...build } =
     others;
   const { protocol, host } = new URL(build.updateOrigin);
@@ -106,6 +117,7 @@ export function describeRelease(version: string, appCommit: string, settings: un
     name: isEarly ? `${build.desktopEntryName}-${identity.channel}` : build.desktopEntryName,
     maintainer,
     appIdPrefix: build.appIdPrefix,
+    updateKey,
     define: {
       MIVO_BUILD: {
         ...build,

@@ -103,7 +103,8 @@ export const UpdateStatusSchema = z.discriminatedUnion("state", [
     failureId: z.int(),
     /** The main process reported the failure already. */
     reported: z.boolean().optional(),
-    cause: z.enum(["blocked", "missing", "disk", "other"]).optional(),
+    /** "foreign": it does not come from the makers. */
+    cause: z.enum(["blocked", "missing", "disk", "foreign", "other"]).optional(),
     downloadUrl: z.string().refine(isDownloadUrl).optional(),
   }),
 ]);

@@ -29,6 +29,8 @@ export const EN_FRAME = {
     "The downloaded installer is gone. Try again to download the update.",
   "updateReady.failed.install.disk.detail":
     "There isn’t enough free disk space to install the update. Free up some space, then try again.",
+  "updateReady.failed.install.foreign.detail":
+    "The download isn’t an update from the people who make Mivo, so it wasn’t installed. You can keep using the version you have.",
   "buildStale.detail":
     "The app is running an older part of itself than the screen you are looking at, so some changes may not save. Quit Mivo and open it again.",
   "app.updated.title": "Mivo was updated",

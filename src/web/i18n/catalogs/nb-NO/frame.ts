@@ -32,6 +32,8 @@ export const NB_FRAME: Translation<typeof EN_FRAME> = {
     "Installasjonsprogrammet som ble lastet ned, er borte. Prøv igjen for å laste ned oppdateringen på nytt.",
   "updateReady.failed.install.disk.detail":
     "Det er ikke nok ledig diskplass til å installere oppdateringen. Frigjør litt plass, og prøv igjen.",
+  "updateReady.failed.install.foreign.detail":
+    "Det som ble lastet ned, er ikke en oppdatering fra dem som lager Mivo, så det ble ikke installert. Du kan fortsette med versjonen du har.",
   "buildStale.detail":
     "Deler av Mivo er eldre enn skjermbildet du ser på, så det er ikke sikkert at alle endringer blir lagret. Avslutt Mivo og åpne den på nytt.",
   "app.updated.title": "Mivo er oppdatert",

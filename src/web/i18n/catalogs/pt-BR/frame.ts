@@ -32,6 +32,8 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
     "O instalador baixado não está mais no computador. Tente de novo para baixar a atualização.",
   "updateReady.failed.install.disk.detail":
     "Não há espaço livre suficiente em disco para instalar a atualização. Libere espaço e tente de novo.",
+  "updateReady.failed.install.foreign.detail":
+    "O que foi baixado não é uma atualização de quem faz o Mivo, por isso não foi instalado. Você pode continuar usando a versão que já tem.",
   "buildStale.detail":
     "Parte do app é mais antiga que a tela que você está vendo, então algumas alterações podem não ser salvas. Feche o Mivo e abra de novo.",
   "app.updated.title": "O Mivo foi atualizado",
