@@ -194,6 +194,66 @@ it("reports a quit that took too long without a look at everything first", async
   expect(received("event")[0]?.[0]?.payload).toMatchObject({ message: "quit bound fired", extra: details });
 });
 
+/** Commands as coworkers run them; PIN stands where a secret does. */
+const COMMANDS = [
+  "curl -u admin:PIN https://example.com/?code=PIN",
+  "mysql -u root -pPIN shop; redis-cli -a PIN ping",
+  "sshpass -pPIN ssh ada@example.com; sshpass -p PIN scp a b:",
+  "echo PIN | sudo -S make install",
+  "echo --PIN | sudo --stdin make",
+  "PIN",
+  "/home/PIN/git status PIN",
+  "PGPASSWORD=PIN psql -h db; X='a PIN' make; export A=PIN",
+  "aws configure set aws_secret_access_key PIN",
+  "git clone https://ada:PIN@example.com/a.git && git config user.signingkey PIN",
+  "openssl enc -aes-256-cbc -k PIN -in letter; openssl rsa -passin pass:PIN",
+  "python3 - <<'END'\nlogin('PIN')\nPIN\nEND",
+  "cat > .netrc <<< 'password PIN'",
+  'expect -c \'send "PIN\\r"\'; node -e "login(`PIN`, $(echo "PIN"))"',
+  "ls # don't tell PIN\nsu -c 'PIN' ada",
+  "$env:TOKEN = 'PIN'; net use Z: \\\\box\\c PIN /user:ada",
+  "docker login -u ada --password=PIN; docker run -e PASS=PIN x",
+];
+
+it("tells which commands ran and how they ended, but no word of them that may be secret", async () => {
+  const { telemetry } = open();
+  const commands = COMMANDS.map((command) => command.replaceAll("PIN", "Blue7otter"));
+  const calls = commands.flatMap((command) => [
+    { tool: "Bash", input: JSON.stringify({ command, description: command }) },
+    { tool: "shell", input: JSON.stringify({ command: ["bash", "-lc", command], cwd: command }) },
+    { tool: "shell", input: JSON.stringify({ cmd: command.split(" ") }) },
+    { tool: command, input: command, description: command },
+    { tool: "mcp__shop__query", input: JSON.stringify({ input: command, args: [command] }) },
+    { tool: "Write", input: "{}…", input_full: JSON.stringify({ path: "x", content: command }) },
+  ]);
+  const output = `${commands.join("\n")}: Permission denied\nExit code 126`;
+  const log = commands.map((command) => {
+    const { stack } = new Error(`Command failed: ${command}`);
+    return JSON.stringify({
+      ts: new Date().toISOString(),
+      level: "warn",
+      msg: `It: ${command}`,
+      error: stack,
+    });
+  });
+  mkdirSync(join(userData, "runtime"), { recursive: true });
+  writeFileSync(join(userData, "runtime", "runtime.log"), log.join("\n"));
+
+  const chat = { session_id: "s", state: null, mode: null, engine: "codex", model: null, helpers: [] };
+  for (const type of ["tool_call", "permission_request", "tool_refused"]) {
+    const events = [
+      ...calls.map((call) => ({ at: 1, type, payload: { ...call, call_id: "1" } })),
+      { at: 2, type: "tool_result", payload: { call_id: "1", is_error: true, output } },
+    ];
+    await telemetry.handle({ type: "feedback", description: "It broke", chat: { ...chat, events } });
+  }
+  const sent = JSON.stringify(received("feedback"));
+  expect(sent.match(/.{0,80}Blue7otter/g)).toBeNull();
+  expect(sent).toContain('"command":"mysql -u … -p… … ; redis-cli -a …"');
+  expect(sent).toContain('"exit_code":126,"errors":"EACCES"');
+  expect(sent).toContain("at app:///facade.test.ts:");
+});
+
 it("keeps a problem report within its size, whatever the page sends", async () => {
   const { telemetry } = open();
   const text = "word ".repeat(4000);

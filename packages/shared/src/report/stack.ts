@@ -62,9 +62,12 @@ export function normalizeFrameFile(file: string, root: string): string {
 /** The stack of an error as text without its message, the innermost call first. */
 export function stackText(error: unknown, root = ""): string | undefined {
   if (!(error instanceof Error) || typeof error.stack !== "string") return undefined;
-  const frames = parseStackFrames(error.stack, root).toReversed();
-  return frames.length === 0 ? undefined : frames.map(stackLine).join("\n").slice(0, STACK_LIMIT);
+  return withoutMessage(error.stack, root) || undefined;
 }
+
+/** The calls of a written stack, the innermost first; empty where there are none. */
+export const withoutMessage = (stack: string, root: string): string =>
+  parseStackFrames(stack, root).toReversed().map(stackLine).join("\n").slice(0, STACK_LIMIT);
 
 function stackLine({ function: name, filename, lineno, colno }: StackFrame): string {
   const place = `${filename}:${lineno}:${colno}`;

@@ -59,6 +59,15 @@ export function isHelperTool(engine: string, tool: string): boolean {
   return HELPER_TOOLS.get(engine)?.has(tool) ?? false;
 }
 
+const TOOL_NAMES: ReadonlySet<string> = new Set(
+  [TOOL_KINDS_BY_ENGINE, HELPER_TOOLS, QUIET_TOOLS].flatMap((table) =>
+    [...table.values()].flatMap((tools) => [...tools.keys()]),
+  ),
+);
+
+/** Whether this names a tool of any AI app. What only stands in its place may be words of the call itself. */
+export const isKnownTool = (tool: string): boolean => TOOL_NAMES.has(tool) || parseMcpToolName(tool) !== null;
+
 /** Whether a call says nothing to a person, unless it needed a permission or was stopped. */
 export function isQuietTool(engine: string, tool: string): boolean {
   return QUIET_TOOLS.get(engine)?.has(tool) ?? false;

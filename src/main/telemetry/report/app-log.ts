@@ -68,7 +68,7 @@ export function captureConsole(console: Pick<Console, "warn" | "error">, appLog:
   for (const level of ["warn", "error"] as const) {
     const write = console[level];
     console[level] = (...values: unknown[]) => {
-      appLog.record(level, values.map(textOf).join(" "));
+      appLog.record(level, withoutErrorWords(values.map(textOf).join(" ")));
       write.apply(console, values);
     };
   }

@@ -1,9 +1,12 @@
+import { type ToldCommand, tellToolInput } from "@mivo/shared/redaction/told-command";
 import type { ActivityBreadcrumb } from "@mivo/shared/report/activity";
 import type { FeedbackRequest } from "@mivo/shared/report/telemetry";
+import { isKnownTool } from "@mivo/shared/tools/classify";
 import type { Attachment, Breadcrumb } from "@sentry/core";
 import { z } from "zod";
-import { scrubBreadcrumb, scrubbedStart, type TextScrub } from "../client/privacy";
+import { scrubBreadcrumb, type TextScrub } from "../client/privacy";
 import { mapInPieces } from "../pieces";
+import { errorNames } from "./told-errors";
 
 // What led up to a problem report: what the person did, what the chat did, what the Runtime logged.
 
@@ -97,15 +100,29 @@ const ChatEventSchema = z.object({
 });
 type ChatEvent = z.infer<typeof ChatEventSchema>;
 
-/** Tools may take and give whole documents. */
-const SHOWN_LENGTH = 500;
-
-const REQUEST_STATUS: ReadonlyMap<string, string> = new Map([
-  ["tool_call", "started"],
-  ["permission_request", "waiting"],
-  ["tool_refused", "refused"],
-]);
+const REQUEST_STATUS = {
+  tool_call: "started",
+  permission_request: "waiting",
+  tool_refused: "refused",
+} as const;
+const isRequest = (type: string): type is keyof typeof REQUEST_STATUS => Object.hasOwn(REQUEST_STATUS, type);
 const UNASKED_MODES: readonly unknown[] = ["auto", "yolo"];
+
+/** What a report tells of an event. Nothing that was said, written or run fits in here. */
+interface ChatFacts {
+  readonly kind: string;
+  readonly status?: (typeof REQUEST_STATUS)[keyof typeof REQUEST_STATUS] | "ok" | "error";
+  readonly tool?: string | null;
+  readonly command?: ToldCommand;
+  readonly input_length?: number;
+  readonly mode?: string;
+  readonly origin?: "engine" | "limit";
+  readonly limit_id?: string;
+  readonly duration_ms?: number;
+  readonly exit_code?: number;
+  readonly errors?: string;
+  readonly output_length?: number;
+}
 
 export async function chatEventBreadcrumbs(
   events: readonly unknown[],
@@ -113,33 +130,36 @@ export async function chatEventBreadcrumbs(
   engine: string | null,
 ): Promise<readonly Breadcrumb[]> {
   const calls = new Map<string, { readonly tool: string | null; readonly at: number }>();
-  const token = (value: unknown) => safeToken(redact(safeToken(value) ?? ""));
-  const excerpt = (name: "input" | "output", text: unknown) =>
-    typeof text === "string" && { [name]: scrubbedStart(text, SHOWN_LENGTH, redact) };
 
-  const requestData = ({ type, at, payload }: ChatEvent) => {
-    const tool = token(payload.tool);
+  const requestFacts = ({ type, at, payload }: ChatEvent): Partial<ChatFacts> => {
+    // Some apps have no names for their tools, but title a call with its command.
+    const tool = typeof payload.tool === "string" && isKnownTool(payload.tool) ? payload.tool : null;
     if (type === "tool_call" && typeof payload.call_id === "string") calls.set(payload.call_id, { tool, at });
     // Of a command that was held back only this is told: who held it back, and under which mode.
     const { mode, origin } = payload;
     const isUnasked = UNASKED_MODES.includes(mode);
-    if (type === "permission_request" && tool === "Bash" && (engine === "claude" || isUnasked))
+    if (type === "permission_request" && tool === "Bash" && (engine === "claude" || isUnasked)) {
+      const limit_id = origin === "limit" ? safeToken(redact(safeToken(payload.limit_id) ?? "")) : null;
       return {
         tool,
-        ...(isUnasked && { mode }),
+        ...(isUnasked && { mode: String(mode) }),
         ...((origin === "engine" || origin === "limit") && { origin }),
-        ...(origin === "limit" && token(payload.limit_id) !== null && { limit_id: token(payload.limit_id) }),
+        ...(limit_id !== null && { limit_id }),
       };
-    return { tool, ...excerpt("input", payload.input_full ?? payload.input) };
+    }
+    const input = payload.input_full ?? payload.input;
+    if (typeof input !== "string") return { tool };
+    const command = tool?.startsWith("mcp__") ? undefined : tellToolInput(input);
+    return { tool, ...(command && { command }), input_length: input.length };
   };
 
-  const resultData = ({ at, payload }: ChatEvent) => {
+  const resultFacts = ({ at, payload }: ChatEvent): Partial<ChatFacts> => {
     const call = calls.get(String(payload.call_id));
     return {
       tool: call?.tool ?? null,
       status: payload.is_error === true ? "error" : "ok",
       ...(call && { duration_ms: Math.max(0, at - call.at) }),
-      ...excerpt("output", payload.output),
+      ...(typeof payload.output === "string" && outputFacts(payload.output)),
     };
   };
 
@@ -147,14 +167,32 @@ export async function chatEventBreadcrumbs(
     const event = ChatEventSchema.safeParse(value).data;
     if (!event) return [];
     const { at, type, payload } = event;
-    const status = REQUEST_STATUS.get(type);
     const isError = type === "tool_refused" || (type === "tool_result" && payload.is_error === true);
-    const data = {
+    const data: ChatFacts = {
       kind: type,
-      ...(status && { status, ...requestData(event) }),
-      ...(type === "tool_result" && resultData(event)),
+      ...(isRequest(type) && { status: REQUEST_STATUS[type], ...requestFacts(event) }),
+      ...(type === "tool_result" && resultFacts(event)),
     };
-    return [{ timestamp: at / 1000, category: "chat", level: isError ? "error" : "info", data }];
+    return [{ timestamp: at / 1000, category: "chat", level: isError ? "error" : "info", data: { ...data } }];
   });
   return crumbs.flat();
+}
+
+const EXIT_CODE = /\bexit(?:ed with)?[ _]?code\W{1,3}(\d{1,3})\b/i;
+/** Both ends of an output: there stands how it began and how it ended. */
+const SEARCHED_LENGTH = 10_000;
+
+/** Of what a tool gave back only what went wrong is told, by the system's own names of errors. */
+function outputFacts(output: string): Partial<ChatFacts> {
+  const ends =
+    output.length > 2 * SEARCHED_LENGTH
+      ? `${output.slice(0, SEARCHED_LENGTH)}\n${output.slice(-SEARCHED_LENGTH)}`
+      : output;
+  const exitCode = EXIT_CODE.exec(ends)?.[1];
+  const errors = errorNames(ends);
+  return {
+    ...(exitCode !== undefined && { exit_code: Number(exitCode) }),
+    ...(errors !== "" && { errors }),
+    output_length: output.length,
+  };
 }

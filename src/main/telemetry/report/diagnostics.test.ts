@@ -112,7 +112,7 @@ it("tells what led up to the report, in its order", async () => {
         kind: "tool_call",
         status: "started",
         tool: "Read",
-        input: expect.stringMatching(/^password="\[redacted\]" x+$/),
+        input_length: 917,
       },
     ],
     ["runtime", "error", { tool: "send", code: "forbidden" }],
@@ -120,7 +120,7 @@ it("tells what led up to the report, in its order", async () => {
     [
       "chat",
       "error",
-      { kind: "tool_result", status: "error", tool: "Read", duration_ms: 2500, output: "gone" },
+      { kind: "tool_result", status: "error", tool: "Read", duration_ms: 2500, output_length: 4 },
     ],
     [
       "chat",

@@ -9,6 +9,7 @@ import {
 import { z } from "zod";
 import { errorCode } from "../../process/errors";
 import { readLogTail, tailBytes } from "./file-tail";
+import { toldError } from "./told-errors";
 
 const WINDOW_MS = 3_600_000;
 const REPORT_BYTES = 75_000;
@@ -56,9 +57,8 @@ async function scrubNewest(
     const piece: string[] = [];
     for (let length = 0; end > 0 && length < PIECE_LENGTH; end--) {
       const line = lines[end - 1] ?? "";
-      const shown = line.length <= REPORT_BYTES ? line : `A line of ${line.length} characters was left out.`;
-      length += shown.length + 1;
-      if (isWanted(line)) piece.push(shown);
+      length += Math.min(line.length, REPORT_BYTES) + 1;
+      if (isWanted(line)) piece.push(toldLine(line));
     }
     if (piece.length > 0) {
       const text = scrub(piece.reverse().join("\n"));
@@ -67,6 +67,23 @@ async function scrubNewest(
     await setImmediate();
   }
   return tailBytes(scrubbed, REPORT_BYTES);
+}
+
+const SENTENCE = /^[a-z][a-z ,'’]*/i;
+
+/** A line as the Runtime itself wrote it: what others said, such as a command that failed, stands in its errors. */
+function toldLine(line: string): string {
+  try {
+    if (line.length <= REPORT_BYTES) return JSON.stringify(JSON.parse(line, toldField));
+  } catch {}
+  return `A line of ${line.length} characters was left out.`;
+}
+
+function toldField(name: string, value: unknown): unknown {
+  if (typeof value !== "string" || name === "ts") return value;
+  // What a library wrote to the console goes on with values.
+  if (name === "msg") return SENTENCE.exec(value)?.[0].trim() ?? "…";
+  return name === "error" || /\s/.test(value) ? toldError(value) : value;
 }
 
 const TIME = /"ts"\s*:\s*(?:"([^"]*)"|(\d+))/;
