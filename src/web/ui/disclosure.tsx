@@ -48,6 +48,7 @@ export function Disclosure({ label, track, children }: DisclosureProps) {
 export function RawText({ text, scrolls = false }: { readonly text: string; readonly scrolls?: boolean }) {
   return (
     <pre
+      data-private="true"
       className={`wrap-anywhere w-full whitespace-pre-wrap font-mono text-mono text-secondary ${scrolls ? "max-h-[160px] overflow-y-auto rounded-md border border-subtle bg-canvas px-space-12 py-space-8" : ""}`}
     >
       {text}

@@ -78,7 +78,9 @@ function ChatLink({ title, href, kind, className }: ChatLinkProps) {
       className="mivo-touch flex min-w-0 items-center gap-space-6 rounded-sm font-semibold text-small hover:underline"
     >
       {kind === "scheduled" && <Icon name="clock" size={13} className="text-secondary" />}
-      <span className={`min-w-0 ${className}`}>{title}</span>
+      <span data-private="true" className={`min-w-0 ${className}`}>
+        {title}
+      </span>
     </NavLink>
   );
 }
@@ -104,11 +106,15 @@ export function SearchResultRow({ href, onClick, title, time, snippet, meta }: S
           onClick={onClick}
           className="min-w-0 flex-1 truncate font-semibold text-small outline-none after:absolute after:inset-0"
         >
-          {title}
+          <span data-private="true">{title}</span>
         </NavLink>
         <span className="mivo-search-time shrink-0 text-caption text-secondary">{time}</span>
       </span>
-      {snippet !== null && <span className="wrap-anywhere line-clamp-2 text-small">{snippet}</span>}
+      {snippet !== null && (
+        <span data-private="true" className="wrap-anywhere line-clamp-2 text-small">
+          {snippet}
+        </span>
+      )}
       <span className="flex min-w-0 text-caption text-secondary">
         <span title={meta} className="truncate">
           {meta}

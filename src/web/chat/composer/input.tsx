@@ -179,6 +179,7 @@ export function ComposerInput(props: ComposerProps) {
               fieldRef?.(node);
             }}
             {...input}
+            data-private="true"
             rows={1}
             value={value}
             disabled={disabled || dictation.busy}

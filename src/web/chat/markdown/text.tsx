@@ -80,6 +80,7 @@ export function MarkdownText(props: MarkdownTextProps) {
   return (
     <div
       className="mivo-markdown"
+      data-private="true"
       data-markdown-density={spacing}
       data-begins={pieces[0] && beginsWith(pieces[0])}
     >

@@ -31,7 +31,10 @@ export function UserBubble({ text, files = [], queued, children, note }: UserBub
     >
       {files.length > 0 && <MessageAttachments attachments={files} />}
       {(text !== "" || children) && (
-        <div className={`[unicode-bidi:plaintext] whitespace-pre-wrap ${USER_BUBBLE_CLASS} ${look}`}>
+        <div
+          data-private="true"
+          className={`[unicode-bidi:plaintext] whitespace-pre-wrap ${USER_BUBBLE_CLASS} ${look}`}
+        >
           {text !== "" && <UserBubbleText text={text} />}
           {children}
         </div>

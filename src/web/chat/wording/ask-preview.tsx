@@ -12,6 +12,7 @@ export function AskPreviewBox({ preview, text }: { readonly preview: AskPreview;
   return (
     <section aria-label={text("chat.ask.previewLabel")} className="flex flex-col gap-space-4">
       <div
+        data-private="true"
         className={`rounded-lg border border-subtle bg-surface px-space-12 py-space-8 text-body ${
           preview.type === "command" && preview.whole ? "" : "max-h-[10.5lh] overflow-y-auto"
         }`}

@@ -27,7 +27,7 @@ export function renderEmphasized(text: string, targets: readonly string[]): Reac
           part
         ) : (
           // biome-ignore lint/suspicious/noArrayIndexKey: the parts of one sentence have no other name
-          <strong key={index} className="font-semibold">
+          <strong key={index} data-private="true" className="font-semibold">
             {targets[Number(part)]}
           </strong>
         ),

@@ -114,7 +114,11 @@ function BulkLine({ row, i18n, children }: BulkLineProps) {
         {approval?.askFirst && ` ${text("needsYou.group.askFirst")}`}
       </span>
       {preview && <AskPreviewBox preview={withAllHiddenShown(preview)} text={text} />}
-      {counted !== "" && <span className="wrap-anywhere text-secondary">{counted}</span>}
+      {counted !== "" && (
+        <span data-private="true" className="wrap-anywhere text-secondary">
+          {counted}
+        </span>
+      )}
       {approval && <PermissionLimitNote asked={approval} agent={approval.agent} text={text} />}
       {children !== null && <span className="text-secondary">{children}</span>}
     </li>

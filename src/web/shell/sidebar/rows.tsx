@@ -141,7 +141,10 @@ function ChatLine({ row, current, isBelow = row.isHelper }: ChatLineProps) {
   const content = (
     <>
       {bar && <Bar tone={bar.tone} label={text(bar.label)} className="absolute left-space-20" />}
-      <span className={`min-w-0 flex-1 truncate ${isUnread ? "font-semibold text-primary" : ""}`}>
+      <span
+        data-private="true"
+        className={`min-w-0 flex-1 truncate ${isUnread ? "font-semibold text-primary" : ""}`}
+      >
         {title}
       </span>
       {ranAt !== null && <RunTime at={ranAt} />}

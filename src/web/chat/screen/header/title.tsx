@@ -83,7 +83,9 @@ function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly
         ref={takeFocusBack}
         className={`block max-w-full rounded-md px-space-6 text-left enabled:hover:bg-raised ${TITLE_CLASSES}`}
       >
-        <span className="block truncate">{title}</span>
+        <span data-private="true" className="block truncate">
+          {title}
+        </span>
       </BaseButton>
     </PageTitle>
   );

@@ -228,7 +228,7 @@ export function Asked({ headline, note, items = [], preview, details }: AskedPro
         <div className={`flex min-w-0 flex-col gap-space-10 text-small ${INDENT}`}>
           {note}
           {items.length > 0 && (
-            <ul className="list-disc pl-space-20 text-secondary">
+            <ul data-private="true" className="list-disc pl-space-20 text-secondary">
               {items.map((item) => (
                 <li key={item} className="wrap-anywhere">
                   {item}
