@@ -227,6 +227,8 @@ export interface HostPage extends HostEvents<PageEvents> {
   setZoomFactor(factor: number): void;
   canGoBack(): boolean;
   goBack(): void;
+  /** There is no way back to what was there before the document that comes next. */
+  forgetHistory(): void;
   /** A picture of what the page shows. */
   capture(): Promise<HostImage>;
 }

@@ -2,8 +2,12 @@ import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { createOwnerRecordStore, type OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import { createRecordsTools } from "@mivo/shared/records/tools";
 import { createNetworkFolderCheck } from "../folders/network-check";
+import { waitWithTimeout } from "../process/runner";
 import type { RecordsRuntime } from "../runtime/records-runtime";
 import { createLocalAccountClient } from "./local-account";
+
+/** As soon as the Runtime does hear of it, the page reads everything anew. */
+const HEARD_LIMIT_MS = 3000;
 
 /** What the main process reads in the name of the signed-in person. */
 export interface AccountRecords extends Pick<OwnerRecordStore, "get" | "list"> {
@@ -19,13 +23,16 @@ interface RootsDatabase {
   owner(): Promise<RecordOwner | null>;
   /** True when it is another account than before. */
   select(account: RecordOwner | null): boolean;
+  /** Done once the Runtime has heard of the last selection, or will not for now. */
+  heard(): Promise<unknown>;
 }
 
 /** Opens the records of whoever is signed in, and keeps the Runtime told who that is. */
-export function openRootsDatabase({
-  tools,
-  listen,
-}: Pick<RecordsRuntime, "tools" | "listen">): RootsDatabase {
+export function openRootsDatabase(
+  { tools, listen }: Pick<RecordsRuntime, "tools" | "listen">,
+  /** Somebody whose records they were is not signed in any more. */
+  left: () => void,
+): RootsDatabase {
   // Rows of earlier versions are the page's to write back.
   const records = createOwnerRecordStore(createRecordsTools(tools), null, () => null);
   const localAccount = createLocalAccountClient(tools);
@@ -43,6 +50,7 @@ export function openRootsDatabase({
       await localAccount.settled();
       return records.owner();
     },
+    heard: () => waitWithTimeout(localAccount.settled(), HEARD_LIMIT_MS),
     select(account) {
       const owner = records.owner();
       const isSame =
@@ -50,6 +58,7 @@ export function openRootsDatabase({
         owner?.user_id === account.user_id &&
         owner.organization_id === account.organization_id;
       if (isSame) return false;
+      if (owner) left();
       records.select(account);
       localAccount.select(account);
       return account !== null;

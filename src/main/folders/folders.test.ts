@@ -33,6 +33,7 @@ let answers: Record<string, (args: never) => unknown>;
 let roots: ReturnType<typeof openRootsDatabase>;
 let reconnected: RecordListener;
 let reloads: number;
+let departures: number;
 
 beforeEach(async () => {
   home = await realpath(await mkdtemp(join(tmpdir(), "mivo-folders-")));
@@ -51,11 +52,12 @@ beforeEach(async () => {
 
   const { channels, call: request } = testChannels();
   call = request;
-  roots = openRootsDatabase({
-    tools,
-    listen: (listener) => {
-      reconnected = listener;
-    },
+  const listen = (listener: RecordListener) => {
+    reconnected = listener;
+  };
+  departures = 0;
+  roots = openRootsDatabase({ tools, listen }, () => {
+    departures += 1;
   });
   const windows = { focused: () => null, all: () => [] } as unknown as HostWindows;
   const showOpen = async (_: unknown, options: OpenOptions) => {
@@ -171,6 +173,7 @@ describe("opening a folder", () => {
     answers = { local_account: accountFolders(["/plans", "/broken"]) };
     expect(await open("/plans")).toEqual({ ok: false, error: "refused" });
     expect([roots.select(ADA), roots.select({ ...ADA }), roots.select(null)]).toEqual([true, false, false]);
+    expect(departures).toBe(1);
     roots.select(ADA);
     expect(await roots.owner()).toEqual(ADA);
     expect(toolCalls.at(-1)).toEqual([

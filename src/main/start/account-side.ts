@@ -42,7 +42,7 @@ export async function openAccountRecords(startup: Startup, parts: AccountSidePar
   const notify = accountEventSender(windows.all);
 
   // Folders that the person chose, and what coworkers may do in them
-  const roots = openRootsDatabase(runtime);
+  const roots = openRootsDatabase(runtime, startup.personLeft.emit);
   const grantPickedFolder = wireFolderGrants({
     channels,
     tools,
@@ -122,6 +122,8 @@ export async function openAccountRecords(startup: Startup, parts: AccountSidePar
   registerMarketplaceExportIpc(channels, publication);
   const request = async (request: AccountRequest) => {
     const reply = await account.request(request);
+    // The page then asks for what is this person's. At a start the Runtime knows them from before.
+    if (request.op !== "read") await roots.heard();
     writeMachinePolicy(reply);
     return reply;
   };

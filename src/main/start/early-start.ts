@@ -1,5 +1,6 @@
 import { getActiveResourcesInfo } from "node:process";
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
+import { createSignal } from "@mivo/shared/stores/signal";
 import type { AccountRecords } from "../account/roots-database";
 import { awaitHandlers } from "../app/awaited-channels";
 import { readSystemFormats } from "../app/locale";
@@ -136,6 +137,7 @@ export function setUp(early: EarlyStart): void {
     quitAfterStop,
     documentSent: createOnce(),
     windowShown: createOnce(),
+    personLeft: createSignal(),
   };
   const window = openMainWindow(startup, async () => isFirstRunDone(await records));
   // Sooner, it would only take the processor from Chromium, and hold up what that asks for.

@@ -70,6 +70,7 @@ export async function openMainWindow(
     maximizeOnFirstOpen: loginItem.hidden && placed.maximize,
     isFirstRunDone,
     setLoginItem: loginItem.apply,
+    onPersonLeft: startup.personLeft.subscribe,
   });
   void loadStartPage(startup, window);
   return window;

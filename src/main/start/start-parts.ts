@@ -1,3 +1,4 @@
+import type { Signal } from "@mivo/shared/stores/signal";
 import type { SystemFormats } from "../app/locale";
 import type { Once } from "../app/once";
 import type { BuildInfo, ChannelIdentity } from "../app/release-channel";
@@ -58,4 +59,6 @@ export interface Startup {
   /** Chromium has the page's document, or is not going to ask for it. */
   readonly documentSent: Once;
   readonly windowShown: Once;
+  /** Whoever was signed in is not any more, and nothing of theirs may stay to be seen. */
+  readonly personLeft: Signal;
 }

@@ -8,6 +8,8 @@ interface Notifier {
   notify(text: { readonly title: string; readonly body: string }, onClick?: () => void): void;
   /** Draws the badge again, in another language for example. */
   refreshBadge(): void;
+  /** Takes back all that was told, and tells nothing more for the page that is there now. */
+  withdraw(): void;
 }
 
 /** Serves notifications and the badge. */
@@ -20,6 +22,14 @@ export function registerNotificationIpc(
   /** Held while they show: a notification that nobody holds may lose its click. */
   const shown = new Set<HostNotification>();
   let count = 0;
+  let isOver = false;
+  window.page.on("did-finish-load", () => {
+    isOver = false;
+  });
+  const setBadge = (next: number) => {
+    count = next;
+    applyBadgeCount(badge, count);
+  };
 
   const notify: Notifier["notify"] = ({ title, body }, onClick) => {
     if (!notifications.isSupported()) return;
@@ -38,16 +48,24 @@ export function registerNotificationIpc(
   registerChannel(channels, windowRequests.notify, {
     handle(request) {
       // Whoever looks at the window sees it there.
-      if (isWindowActive(window)) return;
+      if (isOver || isWindowActive(window)) return;
       const { sessionId } = request;
       notify(request, () => pushTo(window.page, windowPushes.onNotificationClick, { sessionId }));
     },
   });
   registerChannel(channels, windowRequests.setBadge, {
     handle(request) {
-      count = request.count;
-      applyBadgeCount(badge, count);
+      if (!isOver) setBadge(request.count);
     },
   });
-  return { notify, refreshBadge: () => applyBadgeCount(badge, count) };
+  return {
+    notify,
+    refreshBadge: () => setBadge(count),
+    withdraw() {
+      isOver = true;
+      setBadge(0);
+      for (const notification of shown) notification.close();
+      shown.clear();
+    },
+  };
 }

@@ -30,6 +30,7 @@ function start(platform: NodeJS.Platform, options: Partial<ShellOptions> = {}) {
   const state = { visible: true, focused: true, fullScreen: false, minimized: false };
   let menu: readonly MenuItem[] = [];
   let tray: readonly MenuItem[] = [];
+  let leave = () => {};
   const step =
     (name: string, change: Partial<typeof state> = {}) =>
     (...args: unknown[]) => {
@@ -44,6 +45,7 @@ function start(platform: NodeJS.Platform, options: Partial<ShellOptions> = {}) {
       isDestroyed: () => false,
       setZoomFactor() {},
       send: (...message: unknown[]) => void steps.push(message),
+      forgetHistory: step("forget history"),
     },
     isDestroyed: () => false,
     isVisible: () => state.visible,
@@ -87,7 +89,11 @@ function start(platform: NodeJS.Platform, options: Partial<ShellOptions> = {}) {
       notifications: {
         isSupported: () => true,
         create: ({ title }: { title: string }) =>
-          ({ on: notification.on, show: () => steps.push(["notify", title]) }) as unknown as HostNotification,
+          ({
+            on: notification.on,
+            show: () => steps.push(["notify", title]),
+            close: step("withdraw"),
+          }) as unknown as HostNotification,
       },
       images: { fromFile: () => image, fromScales: () => image, fromBitmap: () => image },
     } as unknown as ShellOptions["host"],
@@ -98,6 +104,9 @@ function start(platform: NodeJS.Platform, options: Partial<ShellOptions> = {}) {
     maximizeOnFirstOpen: false,
     isFirstRunDone: async () => true,
     setLoginItem: async () => {},
+    onPersonLeft(listener) {
+      leave = listener;
+    },
     ...options,
   });
   return {
@@ -106,6 +115,8 @@ function start(platform: NodeJS.Platform, options: Partial<ShellOptions> = {}) {
     app,
     frame,
     notification,
+    page,
+    leave: () => leave(),
     menu: () => menu,
     tray: () => tray,
     ask: (channel: string, payload?: unknown) =>
@@ -212,4 +223,19 @@ it("notifies only who looks elsewhere, and leads a click to its session", () => 
   ]);
   expect(() => ask("mivo:notify", { ...request, title: "" })).toThrow();
   expect(() => ask("mivo:badge", { count: 2.5 })).toThrow();
+});
+
+it("takes back what it told a person who has left, and begins anew with the next page", () => {
+  const { ask, steps, state, leave, page } = start("linux");
+  state.focused = false;
+  const notify = () => ask("mivo:notify", { kind: "result", title: "Done", body: "Plans", sessionId: "s1" });
+  notify();
+  leave();
+  expect(steps).toEqual([["notify", "Done"], ["badge", 0], "withdraw", "forget history"]);
+  // The page may still be there for a moment.
+  notify();
+  expect(steps).toHaveLength(4);
+  page.emit("did-finish-load");
+  notify();
+  expect(steps.at(-1)).toEqual(["notify", "Done"]);
 });

@@ -29,6 +29,7 @@ export interface ShellOptions {
   readonly maximizeOnFirstOpen: boolean;
   readonly isFirstRunDone: () => Promise<boolean>;
   readonly setLoginItem: (openAtLogin: boolean) => Promise<void>;
+  readonly onPersonLeft: (listener: () => void) => void;
 }
 
 /** Gives the window its surroundings: menus, tray, notifications, badge, and what closing it means. */
@@ -50,13 +51,18 @@ export function startDesktopShell(options: ShellOptions): void {
     handle: ({ openAtLogin }) => options.setLoginItem(openAtLogin),
   });
 
-  const { notify, refreshBadge } = registerNotificationIpc(window, channels, host.notifications, {
+  const { notify, refreshBadge, withdraw } = registerNotificationIpc(window, channels, host.notifications, {
     platform,
     setBadgeCount: app.setBadgeCount,
     setOverlayIcon: window.setOverlayIcon,
     overlay: (count) =>
       host.images.fromBitmap(drawBadgeBitmap(count), { width: BADGE_SIZE, height: BADGE_SIZE }),
     labels: () => labels,
+  });
+
+  options.onPersonLeft(() => {
+    withdraw();
+    window.page.forgetHistory();
   });
 
   let wasToldOfHiding = false;

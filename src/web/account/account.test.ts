@@ -4,7 +4,6 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { setBridgeSource } from "../device/bridge";
 import { testPage } from "../device/testing";
 import { accountFlowStore, accountStore, NO_HANDOFF, SIGNED_OUT } from "../stores/account";
-import { onAppDataReset } from "../stores/lifecycle";
 import { afterCodeReply } from "./email-code";
 import { followAccount, handleAccountEvent } from "./loader";
 import {
@@ -55,22 +54,21 @@ function laterReply() {
   return { promise, resolve: (reply: AccountReply) => resolve(reply) };
 }
 
-it("drops what the page shows as soon as another person or organization is signed in", () => {
-  const reset = vi.fn();
-  const stop = onAppDataReset(reset);
-  const resetsAfter = (reply: Extract<AccountReply, { ok: true }>) => {
-    reset.mockClear();
-    applyAccountReply(reply);
-    return reset.mock.calls.length > 0;
-  };
+it("ends the page as soon as another person or organization is signed in", () => {
   const accepted = { ok: true, offline: false } as const;
-  expect(resetsAfter({ ...accepted, account })).toBe(true);
-  expect(resetsAfter({ ...accepted, account: { ...account, email: "new@example.org" } })).toBe(false);
+  const reload = vi.fn();
+  Object.assign(window.location, { reload });
+  applyAccountReply({ ...accepted, account });
+  applyAccountReply({ ...accepted, account: { ...account, email: "new@example.org" } });
   expect(window.location.hash).toBe("#/chat/1");
-  expect(resetsAfter({ ...accepted, account: { ...account, organization_id: "p" } })).toBe(true);
+  expect(reload).not.toHaveBeenCalled();
+  for (const next of [{ ...account, organization_id: "p" }, null]) {
+    accountStore.set({ phase: "signedIn", account, offline: false, error: null });
+    applyAccountReply({ ...accepted, account: next });
+    expect(accountStore.getSnapshot()).toEqual({ ...SIGNED_OUT, phase: "loading" });
+  }
+  expect(reload).toHaveBeenCalledTimes(2);
   expect(window.location.hash).toBe("#/");
-  expect(resetsAfter({ ...accepted, account: null })).toBe(true);
-  stop();
 });
 
 it("keeps the account over a failure, and the demand for an update over what is only remembered", async () => {

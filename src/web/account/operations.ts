@@ -6,6 +6,7 @@ import {
 } from "@mivo/shared/account/contract";
 import { accountRequests } from "@mivo/shared/bridge/requests/account";
 import { reportHandledError } from "@mivo/shared/report/handled";
+import { pause } from "@mivo/shared/values/pause";
 import { askBridge, bridgeOf } from "../device/bridge";
 import {
   type AccountRefusal,
@@ -16,9 +17,12 @@ import {
   profileStore,
   SIGNED_OUT,
 } from "../stores/account";
-import { resetAppStores } from "../stores/reset";
+import { saveAllDrafts } from "../stores/drafts";
 
 type Accepted = Extract<AccountReply, { readonly ok: true }>;
+
+/** What the Runtime has not taken by then waits in the page's own storage for the person's next sign-in. */
+const SAVE_LIMIT_MS = 2000;
 
 const FAILED = { ok: false, error: "failed" } as const;
 
@@ -41,6 +45,8 @@ export async function accountRequest(request: AccountRequest, site: string): Pro
 
 /** Whether the request was granted; the page then shows what came of it, and otherwise why not. */
 export async function runAccountOperation(request: AccountRequest): Promise<boolean> {
+  // Afterwards the Runtime takes nothing more that is this person's.
+  if (request.op === "signOut") await Promise.race([saveAllDrafts(), pause(SAVE_LIMIT_MS)]);
   const reply = await accountRequest(request, "account.action");
   if (reply.ok) applyAccountReply(reply);
   else applyAccountFailure(reply.error, request.op === "read");
@@ -55,10 +61,10 @@ export function applyAccountReply({ account, offline, emailLink, profile }: Acce
   const isSameOwner =
     known.account?.user_id === account?.user_id &&
     known.account?.organization_id === account?.organization_id;
-  // The next account's workspace reads its own records.
-  if (!isSameOwner) resetAppStores();
-  // Nor does it begin on a screen, or at a chat, of the one before.
-  if (!isSameOwner && known.account) window.location.hash = "#/";
+  if (!isSameOwner && known.account) {
+    endPage();
+    return;
+  }
   profileStore.set(profile ?? null);
   accountStore.set({
     phase: account ? "signedIn" : "signedOut",
@@ -67,6 +73,16 @@ export function applyAccountReply({ account, offline, emailLink, profile }: Acce
     error: null,
     ...(emailLink && { emailLink }),
   });
+}
+
+/** A page works for one person. The next one gets a page of their own, in which nothing can be left of the last. */
+function endPage(): void {
+  accountStore.set({ ...SIGNED_OUT, phase: "loading" });
+  // An edit that is not saved may keep its own person here, and its text is in their drafts.
+  const letGo = (event: Event) => event.stopImmediatePropagation();
+  window.addEventListener("beforeunload", letGo, { capture: true });
+  window.history.replaceState(null, "", "#/");
+  window.location.reload();
 }
 
 function followEmailLink(known: EmailLink | undefined, next: EmailLink | undefined) {

@@ -1,3 +1,4 @@
+import { appScopeOf, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { z } from "zod";
 import { markReloadedFrom, showLoopGuard } from "../device/app-updated";
@@ -8,11 +9,13 @@ import {
   textsNotSavedYet,
   unsavedDraftTexts,
 } from "../stores/drafts";
+import { recordsOwner } from "../stores/record-session";
 
 // The page may be loaded anew at any time: for a newer build, by the person, after a crash. What stands unsent in the
 // composers is carried over.
 
-const KEPT_TEXT_KEY = "mivo.appUpdated.keptText";
+/** Whoever signs in next finds only their own. */
+const keptTextKey = (owner: RecordOwner) => `mivo.appUpdated.keptText:${appScopeOf(owner)}`;
 
 const KeptTextsSchema = z.array(
   z.tuple([z.string(), z.object({ text: z.string(), baseline: z.string().nullable() })]),
@@ -46,8 +49,10 @@ async function keepUnsentTexts(): Promise<boolean> {
 }
 
 function storeTexts(texts: KeptDraftTexts): void {
-  if (texts.length > 0) sessionStorage.setItem(KEPT_TEXT_KEY, JSON.stringify(texts));
-  else sessionStorage.removeItem(KEPT_TEXT_KEY);
+  const owner = recordsOwner();
+  if (!owner) return;
+  if (texts.length > 0) sessionStorage.setItem(keptTextKey(owner), JSON.stringify(texts));
+  else sessionStorage.removeItem(keptTextKey(owner));
 }
 
 /** Keeps the last words typed until the Runtime has them: a page that ends has no time left to send them. */
@@ -65,11 +70,15 @@ export function keepTextsOverReload(): void {
   });
 }
 
-/** Gives the kept texts back to their drafts. They stay here as well until the Runtime has them. */
-export function restoreUnsentTexts(): void {
+let isRestored = false;
+
+/** Gives the kept texts back to their drafts, once. They stay here as well until the Runtime has them. */
+export function restoreUnsentTexts(owner: RecordOwner): void {
+  if (isRestored) return;
+  isRestored = true;
   try {
-    keepTexts(KeptTextsSchema.parse(JSON.parse(sessionStorage.getItem(KEPT_TEXT_KEY) ?? "[]")));
+    keepTexts(KeptTextsSchema.parse(JSON.parse(sessionStorage.getItem(keptTextKey(owner)) ?? "[]")));
   } catch {
-    sessionStorage.removeItem(KEPT_TEXT_KEY);
+    sessionStorage.removeItem(keptTextKey(owner));
   }
 }

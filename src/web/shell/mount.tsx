@@ -14,7 +14,7 @@ import { installNoticeParts } from "../ui/notice-parts";
 import { initTheme } from "../ui/theme";
 import { ToastStack } from "../ui/toast-stack";
 import { followDesktopUpdate } from "../updates/desktop-update";
-import { keepTextsOverReload, restoreUnsentTexts } from "./app-reload";
+import { keepTextsOverReload } from "./app-reload";
 import { AppUpdatedReload } from "./app-updated";
 import { AccountGate, LocalRuntimeGate, mayNeedKeychain } from "./gates";
 import { saveDraftsBeforeQuit } from "./last-save";
@@ -38,7 +38,6 @@ export function startApp(window: Window): void {
   const { document, localStorage } = window;
   startPageReporting(window);
   watchPower(document);
-  restoreUnsentTexts();
   keepTextsOverReload();
   if (!mayNeedKeychain()) beginWorkspaceData();
   followAccount();

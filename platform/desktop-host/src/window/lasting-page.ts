@@ -51,6 +51,7 @@ export function createPage(browser: PageBrowser, parts: LastingParts): Page {
     setZoomFactor: parts.setZoom,
     canGoBack: () => shown.canGoBack(),
     goBack: () => shown.goBack(),
+    forgetHistory: () => shown.forgetHistory(),
     capture: () => shown.capture(),
     frames: () => shown.frames(),
     requestAs: (senderFrame, channel, payload) =>

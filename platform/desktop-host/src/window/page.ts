@@ -198,6 +198,7 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
       leave();
       history.goBack();
     },
+    forgetHistory: history.forget,
     capture: async () => parts.toImage(await screenshot()),
     frames: frames.all,
     screenshot,
@@ -270,19 +271,24 @@ function followLoads(
 /** The page's history, kept at hand: whether there is a way back is asked without waiting. */
 function followHistory(session: Session, events: Emitter<PageEvents>) {
   let back: number | undefined;
-  let hasBegun = false;
+  /** What Chromium itself started with stands before the first page, and nobody is to go back there. */
+  let beginsAnew = true;
   const update = async () => {
-    // What Chromium itself started with stands before the first page, and nobody is to go back there.
-    const isFirst = !hasBegun;
-    hasBegun = true;
-    if (isFirst) await session.send("Page.resetNavigationHistory");
     const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
     back = entries[currentIndex - 1]?.id;
   };
-  const changed = () => void update().catch(ignoreGone);
-  events.on("did-finish-load", changed);
-  session.on("Page.navigatedWithinDocument", changed);
+  const begin = async () => {
+    const isFirst = beginsAnew;
+    beginsAnew = false;
+    if (isFirst) await session.send("Page.resetNavigationHistory");
+    await update();
+  };
+  events.on("did-finish-load", () => void begin().catch(ignoreGone));
+  session.on("Page.navigatedWithinDocument", () => void update().catch(ignoreGone));
   return {
+    forget() {
+      beginsAnew = true;
+    },
     canGoBack: () => back !== undefined,
     goBack() {
       if (back !== undefined)
