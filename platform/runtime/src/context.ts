@@ -2,6 +2,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { Database } from "better-sqlite3";
 import type { MachinePolicy } from "./account/machine-policy";
+import type { Ownership } from "./account/ownership";
 import type { AiAccounts } from "./ai-accounts/ai-accounts";
 import type { Membership } from "./ai-accounts/membership";
 import type { Attachments } from "./attachments/attachments";
@@ -29,6 +30,7 @@ export interface RuntimeContext {
   readonly directory: string;
   readonly database: Database;
   readonly records: Records;
+  readonly ownership: Ownership;
   readonly workFolders: WorkFolders;
   readonly machinePolicy: MachinePolicy;
   readonly projectSecrets: ProjectSecrets;
@@ -93,8 +95,8 @@ export type Notice =
       readonly created_at?: number;
     }
   | { readonly type: "tools" }
-  /** The application has said whose account is used on this computer. */
-  | { readonly type: "account" };
+  /** The application has said whose account is used on this computer: another one than before, or still the same. */
+  | { readonly type: "account"; readonly isAnother: boolean };
 
 export interface Notices {
   publish(notice: Notice): void;

@@ -26,7 +26,7 @@ afterAll(async () => {
 });
 
 const put = (collection: string, id: string, value: object) =>
-  call("records_put", { collection, id, value: { version: 1, ...ada, ...value } });
+  daemon.context.records.put(collection, id, { version: 1, ...ada, ...value });
 const localAccount = async (action: object) => (await call("local_account", { action })).result;
 
 it("keeps whose account it is, for the one who read the last selection", async () => {
@@ -62,9 +62,9 @@ it("lists the folders of an account's own projects and coworkers", async () => {
     mkdirSync(folder);
     daemon.context.workFolders.choose(folder);
   }
-  await put("projects", "mine", { name: "Mine", folder: mine });
-  await put("projects", "theirs", { name: "Theirs", folder: chosen, user_id: "bo" });
-  await put("coworkers", "kim", { name: "Kim", engine: null, model: null });
+  put("projects", "mine", { name: "Mine", folder: mine });
+  put("projects", "theirs", { name: "Theirs", folder: chosen, user_id: "bo" });
+  put("coworkers", "kim", { name: "Kim", engine: null, model: null });
   const { folder } = await call("prepare_coworker_folder", { coworker_id: "kim" });
   const folders = (projection: string) => localAccount({ kind: "folders", account: ada, projection });
   expect(await folders("open")).toEqual({ folders: expect.toSatisfy(sameMembers([mine, folder])) });
@@ -81,13 +81,13 @@ it("lets coworkers act without asking only once the person said so, also after a
   expect(await call("app_machine_policy", { action: "account", account })).toEqual({ reloaded: true });
   await expect(spawn()).rejects.toMatchObject({ data: { code: "yolo_not_allowed" } });
 
-  await put("chats", "ses_1", { user_id: "bo", yolo_confirmed: true });
+  put("chats", "ses_1", { user_id: "bo", yolo_confirmed: true });
   expect(allows()).toBe(false);
-  await put("chats", "ses_2", { yolo_confirmed: true });
+  put("chats", "ses_2", { yolo_confirmed: true });
   expect(allows()).toBe(true);
   await call("records_delete", { collection: "chats", id: "ses_2", if_version: 1 });
   expect(allows()).toBe(false);
-  await put("settings", scope, { notifications: true, default_mode: "yolo" });
+  put("settings", scope, { notifications: true, default_mode: "yolo" });
   await daemon.stop();
   await start();
   await expect(spawn()).rejects.toMatchObject({ data: { code: "no_harness_available" } });

@@ -10,14 +10,18 @@ interface SelectedAccount {
   readonly account: RecordOwner | null;
 }
 
-export function readLocalAccount(database: Database): SelectedAccount {
-  const row = database
-    .prepare<[], { version: number; account_json: string }>(
-      "SELECT version, account_json FROM app_local_account",
-    )
-    .get();
-  return { version: row?.version ?? 0, account: JSON.parse(row?.account_json ?? "null") };
+/** For whoever asks often. */
+export function localAccountReader(database: Database): () => SelectedAccount {
+  const selected = database.prepare<[], { version: number; account_json: string }>(
+    "SELECT version, account_json FROM app_local_account",
+  );
+  return () => {
+    const row = selected.get();
+    return { version: row?.version ?? 0, account: JSON.parse(row?.account_json ?? "null") };
+  };
 }
+
+export const readLocalAccount = (database: Database): SelectedAccount => localAccountReader(database)();
 
 /** Refuses with `state_version_conflict` when another selection came first. */
 export function selectLocalAccount(
@@ -25,17 +29,26 @@ export function selectLocalAccount(
   account: RecordOwner | null,
   if_version: number,
 ): SelectedAccount {
-  const { changes } = database
-    .prepare(
-      `UPDATE app_local_account SET version = version + (account_json <> @account), account_json = @account
-       WHERE version = @if_version`,
-    )
-    .run({ account: JSON.stringify(account), if_version });
-  const selected = readLocalAccount(database);
-  if (changes === 0) {
-    refuse("state_version_conflict", "Another account was selected meanwhile", { version: selected.version });
-  }
-  return selected;
+  const select = database.transaction(() => {
+    const { changes } = database
+      .prepare(
+        // The first word on it counts, also where nobody is signed in.
+        `UPDATE app_local_account SET version = version + (account_json <> @account OR version = 0),
+           account_json = @account WHERE version = @if_version`,
+      )
+      .run({ account: JSON.stringify(account), if_version });
+    const selected = readLocalAccount(database);
+    if (changes === 0) {
+      refuse("state_version_conflict", "Another account was selected meanwhile", {
+        version: selected.version,
+      });
+    }
+    // Whoever goes on reading from before gets everything anew: it is another person's.
+    if (selected.version !== if_version)
+      database.exec("UPDATE runtime_meta SET change_seq = change_seq + 1, compaction_floor = change_seq + 1");
+    return selected;
+  });
+  return select.immediate();
 }
 
 /** The folders of an account's projects, of its chats outside projects, and of its coworkers. */

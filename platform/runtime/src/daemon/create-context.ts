@@ -1,5 +1,6 @@
 import { dirname } from "node:path";
 import { createMachinePolicy } from "../account/machine-policy";
+import { createOwnership } from "../account/ownership";
 import { createAiAccounts } from "../ai-accounts/ai-accounts";
 import { createMembership } from "../ai-accounts/membership";
 import { createAttachments } from "../attachments/attachments";
@@ -53,6 +54,7 @@ export function createContext(parts: ContextParts): RuntimeContext {
     directory,
     database,
     records,
+    ownership: createOwnership(database),
     notices,
     now,
     log,

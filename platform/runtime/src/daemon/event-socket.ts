@@ -10,6 +10,7 @@ import { parseJson } from "@mivo/shared/values/json";
 import { type RawData, type WebSocket, WebSocketServer } from "ws";
 import type { Notice, RuntimeContext } from "../context";
 import { isFromHere, pathOf, type Tokens } from "../runtime/access";
+import { isToldOutside } from "../tools/records";
 
 const AUTHENTICATION_MS = 10_000;
 /** A client that reads more slowly than this many unsent bytes gets its events from the store, page by page. */
@@ -142,10 +143,14 @@ function serveClient(socket: WebSocket, connection: Duplex, context: RuntimeCont
         gatherPiece(notice);
         break;
       case "session":
-        if (allSessions) send(notice);
+        if (allSessions && !context.ownership.isOthers(notice.status.session_id)) send(notice);
         break;
       case "record":
-        if (allRecords && !notice.collection.startsWith("_")) send(notice);
+        if (allRecords && isToldOutside(context, notice)) send(notice);
+        break;
+      case "account":
+        // What it follows is another person's. The next connection begins with what is this one's.
+        if (notice.isAnother) socket.close(1012, "account");
         break;
       case "tools":
         break;
@@ -153,7 +158,7 @@ function serveClient(socket: WebSocket, connection: Duplex, context: RuntimeCont
   }
 
   function subscribe(session_id: string, sentSeq: number): void {
-    if (!context.sessions.status(session_id)) {
+    if (!context.sessions.status(session_id) || context.ownership.isOthers(session_id)) {
       refuse("session_not_found", "The session does not exist");
       return;
     }

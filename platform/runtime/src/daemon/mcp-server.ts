@@ -21,6 +21,8 @@ const IDLE_SESSION_MS = 60 * 60_000;
 /** A call that takes longer leaves a line in the log, by which a report of a time-out finds out where it hung. */
 const SLOW_CALL_MS = 10_000;
 
+type ToolArguments = Readonly<Record<string, unknown>>;
+
 interface McpSession {
   readonly caller: Caller;
   readonly server: Server;
@@ -69,7 +71,7 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
 
   async function runTool(
     name: string,
-    args: Readonly<Record<string, unknown>>,
+    args: ToolArguments,
     session: McpSession,
     signal: AbortSignal,
   ): Promise<{ content: { type: "text"; text: string }[]; structuredContent: Record<string, unknown> }> {
@@ -84,6 +86,9 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
     }
     const tool = offered.find(({ action }) => action === undefined || action === args.action);
     if (!tool) throw toProtocolError(new Refusal("invalid_params", "action: Unknown", { field: "action" }));
+    // Before anything else is read of the call, so that no tool can forget to ask.
+    const refusal = caller.session === null ? context.ownership.refusalOf(args) : null;
+    if (refusal) throw toProtocolError(refusal);
     const input = tool.input().safeParse(args);
     if (!input.success) {
       const issues = input.error.issues.map(({ path, message }) => ({ path, message }));
@@ -91,6 +96,7 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
       const message = `${first?.path.join(".") || "arguments"}: ${first?.message}`;
       throw toProtocolError(new Refusal("invalid_params", message, { issues }));
     }
+    const given = caller.session === null ? forAccount(context, tool, input.data) : input.data;
     const client = {
       notify: (method: string, params: Record<string, unknown>) => {
         server.notification({ method, params }).catch(() => {});
@@ -99,7 +105,7 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
       left: session.listening.signal,
     };
     try {
-      const result = await tool.run(input.data, { context, session: caller.session, signal, client });
+      const result = await tool.run(given, { context, session: caller.session, signal, client });
       return {
         // The application reads the structured content alone; AI apps show their models the text.
         content: caller.session === null ? [] : [{ type: "text", text: JSON.stringify(result) }],
@@ -195,6 +201,18 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
       await Promise.all([...sessions.values()].map(({ server }) => server.close()));
     },
   };
+}
+
+/** A call without a word on it is made for who uses this computer now. */
+function forAccount(
+  { ownership }: RuntimeContext,
+  { accountScope }: Tool,
+  args: ToolArguments,
+): ToolArguments {
+  const isForSession = accountScope === "start" && args.session_id !== undefined;
+  const app_scope = ownership.scope();
+  if (!accountScope || accountScope === "selection" || isForSession || app_scope === undefined) return args;
+  return { ...args, app_scope };
 }
 
 function toProtocolError(error: unknown): ProtocolError {

@@ -26,9 +26,9 @@ export const folderHandlers = serveTools(folderTools, {
   },
   chat_scratch: {
     description: "The folders of chats outside projects",
-    run({ action, chat_id }, { context: { directory, sessions } }) {
+    run({ action, chat_id }, { context: { directory, sessions, ownership } }) {
       const allocations = chatFolders(directory)
-        .filter((chat) => action === "list" || chat.chat_id === chat_id)
+        .filter((chat) => (action === "list" ? !ownership.isOthers(chat.chat_id) : chat.chat_id === chat_id))
         .map((chat) => ({ ...chat, pending: sessions.status(chat.chat_id) === null }));
       return { allocations };
     },

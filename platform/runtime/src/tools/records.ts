@@ -1,10 +1,16 @@
 import { realpathSync } from "node:fs";
 import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 import type { JsonValue } from "@mivo/shared/values/json";
-import type { RuntimeContext } from "../context";
+import type { Notice, RuntimeContext } from "../context";
 import { isFolder } from "../folders/own-folders";
 import { refuse } from "../refusal";
 import { serveTools } from "./tool";
+
+/** Whether the application hears of a change: not where the record is the Runtime's own or another person's. */
+export const isToldOutside = (
+  { ownership }: Pick<RuntimeContext, "ownership">,
+  { collection, id }: Extract<Notice, { type: "record" }>,
+): boolean => !collection.startsWith("_") && !ownership.isOthers(id);
 
 export const recordHandlers = serveTools(recordTools, {
   records_get: {
@@ -19,14 +25,16 @@ export const recordHandlers = serveTools(recordTools, {
     description: "Lists the records of a collection in the order of their ids, page by page.",
     run({ collection, limit, after }, { context }) {
       const found = context.records.list(collection, { limit: limit + 1, after: after ?? undefined });
-      const records = found.slice(0, limit);
-      return { records, next_after: found.length > limit ? (records.at(-1)?.id ?? null) : null };
+      const page = found.slice(0, limit);
+      const records = page.filter(({ value }) => !context.ownership.isOthersValue(value));
+      return { records, next_after: found.length > limit ? (page.at(-1)?.id ?? null) : null };
     },
   },
   records_put: {
     description:
       "Writes one record; with if_version and guards only while the named records have those versions.",
     run({ collection, id, value, ...condition }, { context }) {
+      if (context.ownership.isOthersValue(value)) refuse("forbidden", "The record would be another person's");
       if (collection === "projects") requireChosenFolder(context, id, value.folder);
       return context.records.put(collection, id, value as JsonValue, condition);
     },
@@ -41,7 +49,7 @@ export const recordHandlers = serveTools(recordTools, {
     description: "Sends a notification to this client whenever a record changes.",
     run(_input, { context, client }) {
       const stop = context.notices.subscribe((notice) => {
-        if (notice.type !== "record" || notice.collection.startsWith("_")) return;
+        if (notice.type !== "record" || !isToldOutside(context, notice)) return;
         const { type: _, ...change } = notice;
         client.notify("notifications/runtime/record_changed", change);
       });

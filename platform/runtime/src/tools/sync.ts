@@ -70,7 +70,10 @@ export const syncHandlers = serveTools(syncTools, {
         store_id: state.store_id,
         cursor: isComplete ? state.change_seq : last.change_seq,
         reset,
-        records: wanted.filter((change) => change.kind === "record").map(recordOf),
+        records: wanted
+          .filter((change) => change.kind === "record")
+          .map(recordOf)
+          .filter(({ value }) => !context.ownership.isOthersValue(value)),
         sessions: sessionsOf(context, wanted),
         deleted_sessions: wanted.filter(({ kind }) => kind === "deleted_session").map(({ id }) => id),
         next: isComplete ? null : `${scope}:${last.change_seq}`,
@@ -100,8 +103,10 @@ interface HistoryRow {
   readonly ended_at: number | null;
 }
 
-function sessionsOf({ database, sessions }: RuntimeContext, changes: readonly ChangeRow[]) {
-  const ids = changes.filter(({ kind }) => kind === "session").map(({ id }) => id);
+function sessionsOf({ database, sessions, ownership }: RuntimeContext, changes: readonly ChangeRow[]) {
+  const ids = changes
+    .filter(({ kind, id }) => kind === "session" && !ownership.isOthers(id))
+    .map(({ id }) => id);
   if (ids.length === 0) return [];
   const histories = database
     .prepare<[string], HistoryRow>(

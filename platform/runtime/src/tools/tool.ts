@@ -3,6 +3,7 @@ import type {
   RuntimeTool,
   ToolAnswer,
   ToolInput,
+  ToolTraits,
 } from "@mivo/shared/runtime/protocol/tools/define";
 import type { z } from "zod";
 import type { RuntimeContext } from "../context";
@@ -52,7 +53,9 @@ type HandlersOf<Tools> = {
 };
 
 /** A tool, or one action of it, as it is served. */
-export interface Tool extends Handler<unknown, object, ToolCall & { readonly session: string | null }> {
+export interface Tool
+  extends Handler<unknown, object, ToolCall & { readonly session: string | null }>,
+    Pick<ToolTraits, "accountScope"> {
   readonly name: string;
   readonly action?: string;
   readonly audience: ToolAudience;

@@ -71,7 +71,7 @@ export interface Views {
 }
 
 interface ViewsOptions {
-  readonly context: Pick<RuntimeContext, "workFolders" | "now" | "appApi">;
+  readonly context: Pick<RuntimeContext, "workFolders" | "now" | "appApi" | "notices">;
   readonly ownerKey: string;
   /** Where the Runtime is reached; known once it has started. */
   readonly origin: () => string;
@@ -102,6 +102,9 @@ export function createViews({ context, ownerKey, origin, embedders, mapTiles }: 
   const { workFolders, now, appApi } = context;
   const ids = createMountIds(ownerKey);
   const mounts = new Map<string, Mount>();
+  context.notices.subscribe((notice) => {
+    if (notice.type === "account" && notice.isAnother) mounts.clear();
+  });
   let calls = 0;
   /** Two texts for the same file must not be written at the same time. */
   const publishInTurn = createSerialQueue();
