@@ -28,7 +28,7 @@ export interface SessionList {
 
 const NO_SESSIONS: SessionList = { sessions: [], error: null };
 
-/** Whether any session has been listed, be it gone by now. */
+/** Whether the sessions have been listed, if there are any. */
 export const wereSessionsListed = ({ sessions }: SessionList): boolean => sessions !== NO_SESSIONS.sessions;
 
 const statuses = createKeyedStore<SessionStatus>();
@@ -108,7 +108,8 @@ export function setSessionList(entries: readonly SessionListEntry[]): void {
     const earlier = known.get(entry.session_id);
     return earlier && structurallyEqual(earlier, entry) ? earlier : entry;
   });
-  if (error || !sameElements(next, sessions)) sessionListStore.set({ sessions: next, error: null });
+  const isFirst = sessions === NO_SESSIONS.sessions;
+  if (error || isFirst || !sameElements(next, sessions)) sessionListStore.set({ sessions: next, error: null });
 }
 
 /** Takes those that are not listed yet, which began after all others. */
