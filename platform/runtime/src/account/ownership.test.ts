@@ -1,3 +1,5 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
 import { runtimeSocketUrl } from "@mivo/shared/runtime/calling/socket-url";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -27,13 +29,17 @@ async function signIn(account: typeof ada | null): Promise<void> {
 
 beforeAll(async () => {
   runtime = await startTestDaemon();
-  const { database, records } = runtime.daemon.context;
+  const { database, records, workFolders } = runtime.daemon.context;
   await signIn(ada);
   insertSession(database, chat);
+  const folder = join(runtime.home, SECRET);
+  mkdirSync(folder);
+  workFolders.choose(folder);
+  database.prepare("UPDATE sessions SET cwd = ?").run(folder);
   database.prepare("INSERT INTO app_session_scopes VALUES (?, ?)").run(chat, adasScope);
   const value = { version: 1, ...ada, name: SECRET, title: SECRET, coworker_id: "ana", session_ids: [chat] };
   records.put("chats", chat, value);
-  records.put("projects", project, value);
+  records.put("projects", project, { version: 1, ...ada, name: SECRET, folder, group_id: null });
   records.put("settings", adasScope, value);
 });
 afterAll(() => runtime.stop());

@@ -7,15 +7,16 @@ import type { PastWork } from "../harness/harnesses";
 
 /** The folders in which the AI apps have worked, here or elsewhere, the last used one first. */
 export async function projectCandidates(context: RuntimeContext): Promise<readonly ProjectCandidate[]> {
-  const own = context.database
-    .prepare<[], PastWork>(
-      "SELECT harness_id AS harness, cwd, coalesce(last_event_at, created_at) AS at FROM sessions",
+  const known = context.database
+    .prepare<[], PastWork & { readonly id: string }>(
+      "SELECT id, harness_id AS harness, cwd, coalesce(last_event_at, created_at) AS at FROM sessions",
     )
     .all();
+  const own = known.filter(({ id }) => !context.ownership.isOthers(id));
   // The Runtime's own conversations are also among those that the AI apps remember.
-  const ownFolders = new Set(own.map(({ harness, cwd }) => `${harness} ${cwd}`));
+  const knownFolders = new Set(known.map(({ harness, cwd }) => `${harness} ${cwd}`));
   const others = (await context.harnesses.pastWork()).filter(
-    ({ harness, cwd }) => !ownFolders.has(`${harness} ${cwd}`),
+    ({ harness, cwd }) => !knownFolders.has(`${harness} ${cwd}`),
   );
 
   const folders = new Map<string, { harnesses: Set<string>; at: number; count: number }>();

@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { basename, isAbsolute, join, relative } from "node:path";
 import type { FolderRow } from "@mivo/shared/runtime/protocol/tools/folders";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
+import type { RuntimeContext } from "../context";
 import { isGrantProven } from "../folders/grant-proof";
 import { isNetworkFolder } from "../folders/network-folder";
 import {
@@ -97,15 +98,15 @@ export const folderHandlers = serveTools(folderTools, {
   },
   folders_list: {
     description: "The folders in a folder of this computer; without a path, the places to begin at",
-    run({ path }, { context: { workFolders } }) {
+    run({ path }, { context }) {
       const toRow = (folder: string): FolderRow => ({
         name: basename(folder) || folder,
         path: folder,
-        allowed: workFolders.allows(folder),
+        allowed: context.workFolders.allows(folder),
       });
       if (path === undefined) {
         const places = ["", "Desktop", "Documents", "Downloads"].map((name) => join(homedir(), name));
-        const folders = new Set([...places, ...workFolders.chosen()]);
+        const folders = new Set([...places, ...chosenFolders(context)]);
         return { path: null, folders: [...folders].filter(isFolder).map(toRow) };
       }
       if (!isAbsolute(path) || !isFolder(path)) refuse("path_not_found", "The folder does not exist");
@@ -133,3 +134,12 @@ export const folderHandlers = serveTools(folderTools, {
     },
   },
 });
+
+/** Without those that were chosen for another person's projects alone. */
+function chosenFolders({ workFolders, records, ownership }: RuntimeContext): readonly string[] {
+  const projects = records.known("projects").map(({ value }) => value);
+  return workFolders.chosen().filter((chosen) => {
+    const here = projects.filter(({ folder }) => folder === chosen);
+    return here.length === 0 || here.some((project) => !ownership.isOthersValue(project));
+  });
+}
