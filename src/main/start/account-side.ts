@@ -42,7 +42,11 @@ export async function openAccountRecords(startup: Startup, parts: AccountSidePar
   const notify = accountEventSender(windows.all);
 
   // Folders that the person chose, and what coworkers may do in them
-  const roots = openRootsDatabase(runtime, startup.personLeft.emit);
+  const roots = openRootsDatabase(runtime, () => {
+    startup.personLeft.emit();
+    // Their page may not have asked for it.
+    notify({ event: "expired" });
+  });
   const grantPickedFolder = wireFolderGrants({
     channels,
     tools,

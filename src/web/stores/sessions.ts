@@ -28,7 +28,7 @@ export interface SessionList {
 
 const NO_SESSIONS: SessionList = { sessions: [], error: null };
 
-/** Whether the sessions have been listed, if there are any. */
+/** Whether the sessions have been listed, be there any or none. */
 export const wereSessionsListed = ({ sessions }: SessionList): boolean => sessions !== NO_SESSIONS.sessions;
 
 const statuses = createKeyedStore<SessionStatus>();
