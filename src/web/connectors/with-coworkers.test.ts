@@ -34,8 +34,6 @@ beforeAll(async () => {
   const runtime = currentRuntime();
   if (!runtime) throw new Error("The Runtime is gone");
   client = createConnectorClient(runtime, 137);
-  const action = { kind: "select", account: stores.owner, if_version: 0 };
-  await runtime.connection.callTool({ name: "local_account", arguments: { action } });
 });
 afterAll(() => stores.stop());
 

@@ -109,7 +109,8 @@ export function setSessionList(entries: readonly SessionListEntry[]): void {
     return earlier && structurallyEqual(earlier, entry) ? earlier : entry;
   });
   const isFirst = sessions === NO_SESSIONS.sessions;
-  if (error || isFirst || !sameElements(next, sessions)) sessionListStore.set({ sessions: next, error: null });
+  if (error || isFirst || !sameElements(next, sessions))
+    sessionListStore.set({ sessions: next, error: null });
 }
 
 /** Takes those that are not listed yet, which began after all others. */
