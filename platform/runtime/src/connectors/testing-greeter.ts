@@ -13,10 +13,13 @@ export function createGreeter(from: string): Server {
   return server;
 }
 
-/** Greets on standard streams; only with the key, in the address that it is given or else in its environment. */
+/**
+ * Greets on standard streams; only with the key, in the address that it is given or else in its environment, and where a
+ * project's secret does not come along.
+ */
 export async function serveGreeterCommand(key: string): Promise<void> {
   const [, , address] = process.argv;
   const given = address ? new URL(address).searchParams.get("token") : process.env.GREETER_KEY;
-  if (given !== key) process.exit(1);
+  if (given !== key || process.env.SHOP_KEY) process.exit(1);
   await createGreeter("command").connect(new StdioServerTransport());
 }

@@ -29,8 +29,10 @@ export interface AgentStart {
   readonly gate: Gate | null;
   /** The words before the app's command that keep it within a fence. */
   readonly fence: readonly string[];
-  /** Added to the environment of the AI app's process. */
+  /** Added to the environment of the AI app's process, and of all that it starts. */
   readonly variables: Readonly<Record<string, string>>;
+  /** Added for the coworker's commands alone: connectors get none of them. */
+  readonly secrets: Readonly<Record<string, string>>;
   readonly connectors: readonly ConnectorServer[];
 }
 

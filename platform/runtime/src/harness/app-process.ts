@@ -13,19 +13,26 @@ import type { AgentStart } from "./agent";
 import type { AiApp } from "./apps";
 import type { Beside } from "./beside";
 import { type Child, startChild } from "./child";
+import type { Environment } from "./environment";
 import type { Gated } from "./gates";
 import { introduce, type LaunchCommand, streamOf } from "./protocol";
 import { ClaudeMessageSchema, type ModelRetry, QuotaSchema } from "./unsettled";
 
+/** An AI app's command as it runs for one session. */
+export interface SessionCommand extends LaunchCommand {
+  /** The part of its environment that is everybody's. The rest is for the app and the coworker's commands. */
+  readonly common: Readonly<Record<string, string>>;
+}
+
 /** All that an AI app's process is started with. What else a session has for it comes with the conversation. */
-export interface AppLaunch extends LaunchCommand, Pick<AgentStart, "cwd" | "gate" | "connectors"> {
+export interface AppLaunch extends SessionCommand, Pick<AgentStart, "cwd" | "gate" | "connectors"> {
   /** The token of the session that it is for. */
   readonly owner: string;
 }
 
 export const launchFor = (
   app: AiApp,
-  command: LaunchCommand,
+  command: SessionCommand,
   { cwd, gate, connectors, tools }: AgentStart,
 ): AppLaunch => ({
   ...command,
@@ -49,6 +56,8 @@ export interface Conversation {
 export interface AppProcess extends Pick<ClientConnection, "agent"> {
   readonly child: Child;
   readonly beside: Beside & Pick<Gated, "meta">;
+  /** The names in its environment whose values no connector gets. */
+  readonly withheld: readonly string[];
   /** Rejects where the app does not say what it can do. */
   readonly capabilities: Promise<AgentCapabilities>;
   /** Aborts when nothing can be said to it any more. */
@@ -58,12 +67,15 @@ export interface AppProcess extends Pick<ClientConnection, "agent"> {
 }
 
 export async function startApp(app: AiApp, launch: AppLaunch): Promise<AppProcess> {
-  const { path, args, env, cwd } = launch;
-  const beside = (await (await app.beside?.())?.(launch)) ?? {};
-  const gate = (launch.gate && app.gate?.(launch.gate, env)) ?? {};
+  const { path, args, cwd, common, connectors } = launch;
+  const gate = (launch.gate && app.gate?.(launch.gate, launch.env)) ?? {};
+  const gated = { ...launch.env, ...gate.env };
+  const makeBeside = await app.beside?.();
+  const beside = (await makeBeside?.({ cwd, connectors, withheld: namesBeyond(common, gated) })) ?? {};
+  const env = { ...gated, ...beside.env };
   const child = startChild(path, [...args, ...(gate.args ?? []), ...(beside.args ?? [])], {
     cwd,
-    env: { ...env, ...gate.env, ...beside.env },
+    env,
   });
   let heard: Conversation | null = null;
   const connection = client({ name: "mivo" })
@@ -88,6 +100,7 @@ export async function startApp(app: AiApp, launch: AppLaunch): Promise<AppProces
   return {
     child,
     beside: { ...beside, meta: gate.meta },
+    withheld: namesBeyond(common, env),
     agent: connection.agent,
     capabilities,
     closed: connection.signal,
@@ -96,3 +109,6 @@ export async function startApp(app: AiApp, launch: AppLaunch): Promise<AppProces
     },
   };
 }
+
+const namesBeyond = (common: Environment, env: Environment): readonly string[] =>
+  Object.keys(env).filter((name) => env[name] !== common[name]);

@@ -16,4 +16,9 @@ export interface Beside {
   end?(): void;
 }
 
-export type MakeBeside = (start: Pick<AgentStart, "cwd" | "connectors">) => Promise<Beside>;
+export interface BesideStart extends Pick<AgentStart, "cwd" | "connectors"> {
+  /** The names in the app's environment whose values no connector gets. */
+  readonly withheld: readonly string[];
+}
+
+export type MakeBeside = (start: BesideStart) => Promise<Beside>;

@@ -1,11 +1,11 @@
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { AgentStart } from "./agent";
-import type { Beside } from "./beside";
+import type { Beside, BesideStart } from "./beside";
+import { ownVariables } from "./connector-variables";
 
 /** Copilot drops servers that are programs when they come over the protocol, and takes them from a file. */
-export async function copilotServers({ connectors }: Pick<AgentStart, "connectors">): Promise<Beside> {
+export async function copilotServers({ connectors, withheld }: BesideStart): Promise<Beside> {
   const env: Record<string, string> = {};
   /** Keys are no text for a file: it names variables instead, which only the app has. */
   const variableFor = (value: string) => {
@@ -15,14 +15,19 @@ export async function copilotServers({ connectors }: Pick<AgentStart, "connector
   };
   const servers = connectors.flatMap(({ id, name, way }) => {
     if (way.type !== "stdio") return [];
-    const variables = Object.entries(way.env).map(([key, value]) => [key, variableFor(value)]);
-    const server = { type: "local", command: way.command, args: way.args, tools: ["*"] };
-    return [{ id, name, server: { ...server, env: Object.fromEntries(variables) } }];
+    const own = Object.entries(way.env).map(([key, value]) => [key, variableFor(value)]);
+    return [{ id, name, way, own: Object.fromEntries(own) }];
   });
   if (servers.length === 0) return {};
   const folder = await mkdtemp(join(tmpdir(), "mivo-servers-"));
   const file = join(folder, "servers.json");
-  const mcpServers = Object.fromEntries(servers.map(({ name, server }) => [name, server]));
+  const notTheirs = [...withheld, ...Object.keys(env)];
+  const mcpServers = Object.fromEntries(
+    servers.map(({ name, way: { command, args }, own }) => [
+      name,
+      { type: "local", command, args, tools: ["*"], env: ownVariables(own, notTheirs) },
+    ]),
+  );
   await writeFile(file, JSON.stringify({ mcpServers }), { mode: 0o600 });
   return {
     args: ["--additional-mcp-config", `@${file}`],

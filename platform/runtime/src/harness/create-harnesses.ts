@@ -17,6 +17,7 @@ import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
 import { type Agent, AgentError, type AgentListener, type AgentStart } from "./agent";
+import type { SessionCommand } from "./app-process";
 import { AI_APPS, absenceOf } from "./apps";
 import { catalogueOf } from "./catalogue";
 import { coworkerEnvironment, type Environment, findCommand, folderForLooks } from "./environment";
@@ -189,8 +190,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   function commandFor(
     id: EngineId,
     launch: LaunchCommand | null,
-    { fence, variables }: AgentStart,
-  ): LaunchCommand {
+    { fence, variables, secrets }: AgentStart,
+  ): SessionCommand {
     if (!launch) {
       throw new AgentError({
         type: "failed",
@@ -198,7 +199,11 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
         code: "harness_not_installed",
       });
     }
-    return { ...within(fence, launch), env: { ...launch.env, ...variables } };
+    return {
+      ...within(fence, launch),
+      env: { ...launch.env, ...variables, ...secrets },
+      common: { ...coworkerEnvironment(environment), ...variables },
+    };
   }
 
   const openWith = async (
@@ -246,6 +251,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
           gate: null,
           fence: await context.fenceForLooks(),
           variables: {},
+          secrets: {},
           connectors: [],
         },
         SILENT,

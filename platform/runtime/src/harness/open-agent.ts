@@ -14,11 +14,10 @@ import {
   type TurnEnd,
 } from "./agent";
 import { createAnswerText } from "./answer-text";
-import { type AppProcess, launchFor, startApp } from "./app-process";
+import { type AppProcess, launchFor, type SessionCommand, startApp } from "./app-process";
 import type { AiApp } from "./apps";
 import { readFailure } from "./failure";
 import { openConversation } from "./open-conversation";
-import type { LaunchCommand } from "./protocol";
 import { readForm } from "./questions";
 import { createSettings } from "./settings";
 import type { SpareProcess } from "./spare-process";
@@ -43,7 +42,7 @@ const STOP_TIMEOUT_MS = 5000;
  */
 export async function openAgent(
   app: AiApp,
-  command: LaunchCommand,
+  command: SessionCommand,
   start: AgentStart,
   listener: AgentListener,
   { signal, spare }: { readonly signal?: AbortSignal | undefined; readonly spare?: SpareProcess } = {},

@@ -7,6 +7,7 @@ import type {
 import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import { AgentError, type AgentStart, type ConnectorServer } from "./agent";
 import type { AppProcess } from "./app-process";
+import { ownVariables } from "./connector-variables";
 import { readFailure } from "./failure";
 import type { ReportedSettings } from "./settings";
 
@@ -20,13 +21,13 @@ interface OpenedConversation {
 
 /** Goes on with the conversation that the session had, or begins one; rejects with what the app answers. */
 export async function openConversation(
-  { agent, beside: { meta, ...beside }, capabilities }: AppProcess,
+  { agent, beside: { meta, ...beside }, capabilities, withheld }: AppProcess,
   start: AgentStart,
 ): Promise<OpenedConversation> {
   const agentCapabilities = await capabilities;
   const connectors = start.connectors.filter(({ id }) => !beside.connectors?.includes(id));
   const where = {
-    ...sessionPlace({ ...start, connectors }, agentCapabilities),
+    ...sessionPlace({ ...start, connectors }, agentCapabilities, withheld),
     ...(meta && { _meta: meta }),
   };
   const unsupportedConnectors = connectors
@@ -59,14 +60,18 @@ const canReach = ({ mcpCapabilities }: AgentCapabilities, { way: { type } }: Con
 const pairs = (texts: Readonly<Record<string, string>>) =>
   Object.entries(texts).map(([name, value]) => ({ name, value }));
 
-const describeServer = ({ name, way }: Omit<ConnectorServer, "id">): McpServer =>
+const describeServer = (
+  { name, way }: Omit<ConnectorServer, "id">,
+  withheld: readonly string[],
+): McpServer =>
   way.type === "stdio"
-    ? { name, command: way.command, args: [...way.args], env: pairs(way.env) }
+    ? { name, command: way.command, args: [...way.args], env: pairs(ownVariables(way.env, withheld)) }
     : { type: way.type, name, url: way.url, headers: pairs(way.headers) };
 
 function sessionPlace(
   { cwd, directories, tools, connectors }: AgentStart,
   able: AgentCapabilities,
+  withheld: readonly string[],
 ): NewSessionRequest {
   const headers = { Authorization: `Bearer ${tools.token}` };
   const own: ConnectorServer = {
@@ -76,7 +81,9 @@ function sessionPlace(
   };
   return {
     cwd,
-    mcpServers: [own, ...connectors].filter((server) => canReach(able, server)).map(describeServer),
+    mcpServers: [own, ...connectors]
+      .filter((server) => canReach(able, server))
+      .map((server) => describeServer(server, withheld)),
     ...(able.sessionCapabilities?.additionalDirectories ? { additionalDirectories: [...directories] } : {}),
   };
 }

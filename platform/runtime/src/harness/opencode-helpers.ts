@@ -2,9 +2,8 @@ import { randomBytes, randomInt } from "node:crypto";
 import { createServer } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { z } from "zod";
-import type { AgentStart } from "./agent";
 import { appPorts } from "./app-ports";
-import type { Beside } from "./beside";
+import type { Beside, BesideStart } from "./beside";
 
 const LOOK_MS = 500;
 const USER = "mivo";
@@ -26,10 +25,7 @@ const AsksSchema = z.array(
  * OpenCode's helpers are conversations of their own, whose requests for a permission the protocol does not carry:
  * they would wait for ever. The app's own server, which it always runs, tells them.
  */
-export async function openCodeHelpers({
-  cwd,
-  connectors,
-}: Pick<AgentStart, "cwd" | "connectors">): Promise<Beside> {
+export async function openCodeHelpers({ cwd, connectors }: BesideStart): Promise<Beside> {
   const port = await findFreePort();
   appPorts.add(port);
   const password = randomBytes(24).toString("base64url");

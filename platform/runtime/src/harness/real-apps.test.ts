@@ -42,6 +42,7 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     daemon = started;
     daemon.context.workFolders.choose(work);
     ({ call } = await connectClient(daemon));
+    vi.spyOn(daemon.context.projectSecrets, "variables").mockResolvedValue({ SHOP_KEY: "made" });
   }
 
   const events = async () => (await call("events", { session_id })).events as SessionEvent[];
@@ -54,7 +55,8 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     const before = session_id ? (await events()).length : 0;
     if (session_id) await call("send", { session_id, message });
     else {
-      const first_delivery = { coworker_id: "ada", project_id: null, thread_id: null, title: "Hi", message };
+      const place = { coworker_id: "ada", project_id: "plans", thread_id: null };
+      const first_delivery = { ...place, title: "Hi", message };
       const started = await call("spawn", {
         cwd: work,
         harness: id,
@@ -101,12 +103,15 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     model = await startModelServer();
     await start(environmentOf(true));
     await call("local_account", { action: { kind: "select", account: OWNER, if_version: 0 } });
+    const project = { version: 1, ...OWNER, name: "Plans", folder: work };
+    await call("records_put", { collection: "projects", id: "plans", value: project });
     await addConnector();
   });
   afterAll(async () => {
     await daemon.stop();
     await model.close();
-    rmSync(home, { recursive: true, force: true });
+    // An app's own helpers may still be writing.
+    rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   });
 
   it("is found ready, and answers", async () => {
@@ -125,8 +130,8 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     expect(titles.join()).not.toContain("Your Runtime");
   });
 
-  it("runs a command after a yes, and not after a no", async () => {
-    const allowed = await say(app.run("git init --quiet made"));
+  it("runs a command after a yes, with the project's secrets, and not after a no", async () => {
+    const allowed = await say(app.run('git init --quiet "$SHOP_KEY"'));
     expect(allowed.map(({ type }) => type)).toEqual(
       expect.arrayContaining(["tool_call", "permission_request", "tool_result", "done"]),
     );
@@ -167,7 +172,7 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     expect(turn.map(({ type }) => type)).not.toContain("permission_request");
   });
 
-  it("uses a connector that is a program", async () => {
+  it("uses a connector that is a program, and gives it no secret but its own", async () => {
     const turn = await say(app.use("Greeter", "greet", { name: "Ada" }));
     const payload = { tool: "mcp__Greeter__greet", input: '{"name":"Ada"}', description: null };
     expect(turn).toContainEqual(

@@ -62,6 +62,7 @@ it.each(["claude", "codex", "copilot", "opencode"] as const)("understands %s", a
     directories: [],
     conversation: null,
     variables: {},
+    secrets: {},
     gate: null,
     fence: [],
     tools: { url: "http://127.0.0.1:1/mcp", token: "" },
@@ -71,6 +72,7 @@ it.each(["claude", "codex", "copilot", "opencode"] as const)("understands %s", a
     path: process.execPath,
     args: [join(RECORDINGS, "replay.mjs"), recording],
     env: { PATH: process.env.PATH ?? "" },
+    common: {},
   };
   const agent = await openAgent(AI_APPS[id], launch, start, listener);
   const lines = readFileSync(recording, "utf8").trim().split("\n");

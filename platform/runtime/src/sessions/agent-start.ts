@@ -117,8 +117,8 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
           ...temporaryVariables(temporary),
           // What stands in the place of programs asks there.
           ...(fence.command.length > 0 && { RUNTIME_GATE: endpoint.gate }),
-          ...(chat?.project_id && (await context.projectSecrets.variables(chat.project_id))),
         },
+        secrets: chat?.project_id ? await context.projectSecrets.variables(chat.project_id) : {},
         connectors: [...(forStart.usesComputer ? [screen] : []), ...forStart.servers],
       };
       servers = start.connectors.map(({ name }) => name);
