@@ -153,7 +153,8 @@ export function createKeptFiles(database: Database, root: string, now: () => num
     },
     preview: ({ id }: KeptFile) => readFile(join(folderOf(id), PREVIEW)),
 
-    copyTo: (file: KeptFile, path: string) => copyFile(placeOf(file), path, constants.COPYFILE_FICLONE),
+    copyTo: (file: KeptFile, path: string) =>
+      copyFile(placeOf(file), path, constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL),
 
     /** Removes the files that nothing refers to, and what a crash left of others. */
     async clean(): Promise<void> {

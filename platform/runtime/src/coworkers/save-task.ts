@@ -17,8 +17,8 @@ export async function saveTrainedTask(
 ): Promise<SavedTask> {
   const { directory, database, records, sessions } = context;
   const chat = sessions.placeOf(session);
-  const cwd = sessions.status(session)?.cwd;
-  if (!chat || cwd === undefined || !records.get("coworkers", chat.coworker_id))
+  const workplace = sessions.status(session)?.cwd;
+  if (!chat || workplace === undefined || !records.get("coworkers", chat.coworker_id))
     refuse("forbidden", "Only a coworker in a chat can learn tasks");
   const { organization_id, user_id, coworker_id, project_id } = chat;
   const { skill, name, files, schedule } = request;
@@ -27,6 +27,7 @@ export async function saveTrainedTask(
   const place = schedule ? targetOf(context, session, request.target) : null;
   const checked = schedule && context.schedules.check(schedule.cron);
   if (checked?.valid === false) refuse("invalid_params", `schedule: ${checked.error}`, { field: "schedule" });
+  const cwd = realPath(workplace);
   for (const file_path of files ?? []) {
     // What the coworker may not read must not reach it as a file of its task, either.
     const reason = await sessions.checkCall(session, { id: null, tool: "Read", input: { file_path }, cwd });

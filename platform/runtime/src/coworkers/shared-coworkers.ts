@@ -1,9 +1,10 @@
-import { lstatSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { lstatSync, readdirSync, realpathSync } from "node:fs";
 import { join } from "node:path";
+import { replaceFileSync } from "@mivo/node/replace-file";
 import { frontMatterField, splitFrontMatter } from "@mivo/shared/values/front-matter";
 import type { RuntimeContext } from "../context";
 import { uuidFrom } from "../derived-id";
-import { isRealFolder, makeCoworkerFolder } from "../folders/own-folders";
+import { isRealFolder, readOwnText, writeForCoworker } from "../folders/own-folders";
 import { recordedFolder } from "../folders/recorded-folder";
 import { refuse } from "../refusal";
 
@@ -30,11 +31,11 @@ function nameFrom(written: string): string {
   return (name.charAt(0).toUpperCase() + name.slice(1)).trim().slice(0, MAX_NAME_LENGTH);
 }
 
-function readAgent(path: string, id: string): FoundCoworker | null {
-  const stats = lstatSync(path);
-  // A link could lead out of the folder.
-  if (!stats.isFile() || stats.size > MAX_BYTES) return null;
-  const { head, body } = splitFrontMatter(readFileSync(path, "utf8"));
+function readAgent(folder: string, path: string, id: string): FoundCoworker | null {
+  if (lstatSync(join(folder, path)).size > MAX_BYTES) return null;
+  const written = readOwnText(folder, path);
+  if (written === null) return null;
+  const { head, body } = splitFrontMatter(written);
   const text = body.join("\n").trim();
   const name = nameFrom(frontMatterField(head, "name") ?? id);
   return text === "" || name === ""
@@ -52,7 +53,7 @@ function agentsIn(folder: string): readonly FoundCoworker[] {
       continue;
     for (const file of readdirSync(join(folder, place)).sort().slice(0, MAX_FILES)) {
       const id = /^([\w-]+)(?:\.agent)?\.md$/.exec(file)?.[1];
-      const agent = id === undefined || found.has(id) ? null : readAgent(join(folder, place, file), id);
+      const agent = id === undefined || found.has(id) ? null : readAgent(folder, join(place, file), id);
       if (agent) found.set(agent.id, agent);
     }
   }
@@ -74,7 +75,7 @@ function projectOf(context: RuntimeContext, project_id: string) {
 export function sharedCoworkersOf(context: RuntimeContext, project_id: string): readonly SharedCoworker[] {
   const { database, records } = context;
   const { folder, organization_id, user_id } = projectOf(context, project_id);
-  const agents = agentsIn(folder);
+  const agents = agentsIn(realpathSync(folder));
   if (agents.length === 0) return [];
   const ids = new Set(
     database.prepare<[], string>("SELECT id FROM app_records WHERE collection = 'coworkers'").pluck().all(),
@@ -106,7 +107,9 @@ export function addSharedCoworkers(
   // What a coworker is told stands there before anybody can write to it.
   for (const { recordId, name, description, text } of chosen) {
     const about = [`## ${name}`, ...(description === null ? [] : [description]), text].join("\n\n");
-    writeFileSync(join(makeCoworkerFolder(directory, recordId), "AGENTS.md"), `${about}\n`, { mode: 0o600 });
+    writeForCoworker(directory, recordId, ".", (own) =>
+      replaceFileSync(join(own, "AGENTS.md"), `${about}\n`, { mode: 0o600 }),
+    );
   }
   const add = database.transaction(() => {
     for (const { recordId, name } of chosen) {

@@ -1,21 +1,12 @@
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-} from "node:fs";
-import { dirname, join, relative, sep } from "node:path";
+import { closeSync, fstatSync, readFileSync, realpathSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { emptyFolder, LiesElsewhere, openRealSync } from "@mivo/node/real-folder";
 import { replaceFileSync } from "@mivo/node/replace-file";
 import { FILE_BYTES } from "@mivo/shared/marketplace/contract";
 import { checkFiles, PackageFault } from "@mivo/shared/marketplace/package";
 import { inOneLine } from "@mivo/shared/values/one-line";
 import type { TarFile } from "@mivo/shared/values/tar";
-import { coworkerFolder, isRealFolder, leadsNowhere, makeCoworkerFolder } from "../folders/own-folders";
+import { coworkerFolder, leadsNowhere, readOwnText, writeForCoworker } from "../folders/own-folders";
 import { isWithin } from "../folders/work-folders";
 import { refuse } from "../refusal";
 
@@ -36,25 +27,16 @@ export interface SkillText {
 const skillFileText = ({ skill, name, description, instructions }: SkillText): string =>
   `---\nname: ${skill}\ndescription: >-\n  ${inOneLine(description)}\n---\n\n# ${inOneLine(name)}\n\n${instructions.trim()}\n`;
 
-const skillFolder = (directory: string, coworker: string, skill: string) =>
-  join(coworkerFolder(directory, coworker), "skills", skill);
-
 /** What a person calls the task: the first heading, or the name of its folder. */
 export function skillTitle(directory: string, coworker: string, skill: string): string {
-  try {
-    const text = readFileSync(join(skillFolder(directory, coworker, skill), SKILL_FILE), "utf8");
-    return (
-      /^#[ \t]+(.+?)[ \t]*#*[ \t]*$/m.exec(text.replace(/^---\r?\n[\s\S]*?\n---\r?\n/, ""))?.[1] ?? skill
-    );
-  } catch (error) {
-    if (leadsNowhere(error)) return skill;
-    throw error;
-  }
+  const text = readOwnText(coworkerFolder(directory, coworker), join("skills", skill, SKILL_FILE)) ?? "";
+  return /^#[ \t]+(.+?)[ \t]*#*[ \t]*$/m.exec(text.replace(/^---\r?\n[\s\S]*?\n---\r?\n/, ""))?.[1] ?? skill;
 }
 
 /**
- * Reads the files that go with a task from where the coworker works. Those that it wrote as a skill there lie beside
- * SKILL.md afterwards, the others where they lay. Refuses links, what lies elsewhere, and what is too large.
+ * Reads the files that go with a task from the real path of where the coworker works. Those that it wrote as a skill
+ * there lie beside SKILL.md afterwards, the others where they lay. Refuses links, what lies elsewhere, and what is too
+ * large.
  */
 export function readSupportingFiles(
   cwd: string,
@@ -85,19 +67,20 @@ function readOwnFile(cwd: string, path: string): Uint8Array {
   const place = join(cwd, path);
   if (place === cwd || !isWithin(cwd, place))
     refuse("forbidden", `files: ${path} lies outside your working folder`, { path });
-  const refuseLink = () => refuse("forbidden", `files: ${path} is a link, or lies behind one`, { path });
-  const parents = relative(cwd, dirname(place)).split(sep).filter(Boolean);
-  for (let folder = cwd; parents.length > 0; ) {
-    folder = join(folder, parents.shift() ?? "");
-    if (lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()) refuseLink();
-  }
-  const found = lstatSync(place, { throwIfNoEntry: false });
-  if (!found) refuse("path_not_found", `files: there is no ${path} in your working folder`, { path });
-  if (found.isSymbolicLink()) refuseLink();
-  if (!found.isFile()) refuse("invalid_params", `files: ${path} is no file`, { path });
-  const file = openSync(place, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
+  let file: number;
   try {
-    if (fstatSync(file).size > FILE_BYTES)
+    file = openRealSync(place);
+  } catch (error) {
+    if (error instanceof LiesElsewhere)
+      refuse("forbidden", `files: ${path} is a link, or lies behind one`, { path });
+    if (leadsNowhere(error))
+      refuse("path_not_found", `files: there is no ${path} in your working folder`, { path });
+    throw error;
+  }
+  try {
+    const found = fstatSync(file);
+    if (!found.isFile()) refuse("invalid_params", `files: ${path} is no file`, { path });
+    if (found.size > FILE_BYTES)
       refuse("value_too_large", `files: ${path} is larger than 1 MiB`, { path, max_bytes: FILE_BYTES });
     return readFileSync(file);
   } finally {
@@ -112,38 +95,16 @@ export function writeSkill(
   text: SkillText,
   files: readonly TarFile[] | null,
 ): void {
-  const root = makeCoworkerFolder(directory, coworker);
-  const folder = `skills/${text.skill}`;
-  for (const { path, content } of files ?? []) writeWithin(root, `${folder}/${path}`, content);
+  const folder = join("skills", text.skill);
+  // Each file is whole at any time.
+  const write = (path: string, content: string | Uint8Array) =>
+    writeForCoworker(directory, coworker, join(folder, dirname(path)), (own) =>
+      replaceFileSync(join(own, basename(path)), content, { mode: 0o600 }),
+    );
+  for (const { path, content } of files ?? []) write(path, content);
   // What is there by then belongs together.
-  writeWithin(root, `${folder}/${SKILL_FILE}`, skillFileText(text));
-  if (files) removeOthers(join(root, folder), new Set([SKILL_FILE, ...files.map(({ path }) => path)]));
-}
-
-/** Each file is whole at any time. A link in the coworker's folder could lead anywhere. */
-function writeWithin(root: string, path: string, content: string | Uint8Array): void {
-  const parts = path.split("/");
-  const name = parts.pop() ?? "";
-  let folder = root;
-  for (const part of parts) {
-    folder = join(folder, part);
-    if (!lstatSync(folder, { throwIfNoEntry: false })) mkdirSync(folder, { mode: 0o700 });
-    if (!isRealFolder(folder))
-      refuse("forbidden", "There is something else where the task's files belong", { path });
-  }
-  replaceFileSync(join(folder, name), content, { mode: 0o600 });
-}
-
-function removeOthers(folder: string, kept: ReadonlySet<string>, below = ""): void {
-  for (const entry of readdirSync(join(folder, below), { withFileTypes: true })) {
-    const path = below + entry.name;
-    if (path === KEPT || kept.has(path)) continue;
-    const place = join(folder, path);
-    if (!entry.isDirectory()) {
-      rmSync(place);
-      continue;
-    }
-    removeOthers(folder, kept, `${path}/`);
-    if (readdirSync(place).length === 0) rmSync(place, { recursive: true });
-  }
+  write(SKILL_FILE, skillFileText(text));
+  if (!files) return;
+  const kept = new Set([KEPT, SKILL_FILE, ...files.map(({ path }) => path)]);
+  emptyFolder(join(coworkerFolder(realpathSync(directory), coworker), folder), (path) => kept.has(path));
 }

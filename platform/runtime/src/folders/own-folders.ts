@@ -1,19 +1,17 @@
 import {
   closeSync,
-  constants,
   fstatSync,
   lstatSync,
   mkdirSync,
-  openSync,
   readdirSync,
   readFileSync,
-  readlinkSync,
   realpathSync,
   rmdirSync,
   type Stats,
   statSync,
 } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
+import { inFolderSync, LiesElsewhere, makeFolderBelow, openRealSync } from "@mivo/node/real-folder";
 import { refuse } from "../refusal";
 
 // Where coworkers work within the Runtime folder: each has a folder of its own, and so has each chat outside
@@ -104,24 +102,38 @@ export function makeCoworkerFolder(directory: string, coworker_id: string): stri
     : refuse("forbidden", "The coworker's folder is a link", { coworker_id });
 }
 
+/** Has `use` write into a part of a coworker's folder, which is made where it is missing. A link could lead anywhere. */
+export function writeForCoworker<Answer>(
+  directory: string,
+  coworker_id: string,
+  path: string,
+  use: (folder: string) => Answer,
+): Answer {
+  const folder = coworkerFolder(realpathSync(directory), coworker_id);
+  try {
+    const root = realpathSync(makeFolder(dirname(folder)));
+    return inFolderSync(makeFolderBelow(root, join(basename(folder), path)), use);
+  } catch (error) {
+    if (error instanceof LiesElsewhere || leadsNowhere(error))
+      refuse("forbidden", "There is something else where the coworker's files belong", { path });
+    throw error;
+  }
+}
+
 /**
  * Reads a text that coworkers can write; null where there is none. What is told to an AI app, or written anew, must lie
  * there itself: a link could lead to what a limit hides from them.
  */
 export function readOwnText(folder: string, path: string): string | null {
-  const place = join(folder, path);
   let file: number;
   try {
-    file = openSync(place, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+    file = openRealSync(join(realpathSync(dirname(folder)), basename(folder), path));
   } catch (error) {
-    if (leadsNowhere(error)) return null;
+    if (error instanceof LiesElsewhere || leadsNowhere(error)) return null;
     throw error;
   }
   try {
-    // Where the opened file lies, not what has taken its place since.
-    const opened = process.platform === "linux" ? readlinkSync(`/proc/self/fd/${file}`) : realpathSync(place);
-    const own = join(realpathSync(dirname(folder)), basename(folder), path);
-    return fstatSync(file).isFile() && opened === own ? readFileSync(file, "utf8") : null;
+    return fstatSync(file).isFile() ? readFileSync(file, "utf8") : null;
   } finally {
     closeSync(file);
   }

@@ -20,7 +20,7 @@ import { parseJson } from "@mivo/shared/values/json";
 import type { Notice, RuntimeContext } from "../context";
 import { skillTitle } from "../coworkers/skill-folders";
 import { reconcileTasks } from "../coworkers/trained-tasks";
-import { isRealFolder, makeCoworkerFolder, readOwnText } from "../folders/own-folders";
+import { isRealFolder, makeCoworkerFolder, readOwnText, writeForCoworker } from "../folders/own-folders";
 import { obstacleFor } from "../limits/limits-fence";
 import { errorText } from "../runtime/log";
 import { untilTurnEnds } from "../sessions/ask-once";
@@ -245,7 +245,10 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
     const { chat_id, coworker_id, source, known, turns, session_id, after_seq } = review;
     const folder = makeCoworkerFolder(directory, coworker_id);
     // A slip in the last entry must not hide all earlier ones.
-    if (before !== null && isList(before) && !isList(readLearned(folder))) writeLearned(folder, before);
+    if (before !== null && isList(before) && !isList(readLearned(folder)))
+      writeForCoworker(directory, coworker_id, ".", (own) =>
+        replaceFileSync(join(own, LEARNED_FILE), before, { mode: 0o600 }),
+      );
     const learned = changesFrom(readLearned(folder), source).slice(known);
     reconcileTasks(context, coworker_id);
     const events = eventsFor(learned, { session_id, after_seq }, (skill) =>
@@ -329,9 +332,6 @@ const isList = (text: string | null): boolean =>
   Array.isArray((parseJson(text) as { readonly changes?: unknown } | null | undefined)?.changes);
 
 const readLearned = (folder: string) => readOwnText(folder, LEARNED_FILE);
-
-const writeLearned = (folder: string, text: string) =>
-  replaceFileSync(join(folder, LEARNED_FILE), text, { mode: 0o600 });
 
 /** They change only with the person's yes. */
 function limitFiles(folder: string): string[] {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startTestDaemon } from "../daemon/testing";
@@ -133,4 +133,19 @@ it("forgets a project without touching its folder, and a coworker without what w
   const left = [stored("projects", "plans"), stored("chats", other.id), stored("threads", thread_id)];
   expect(left).toEqual([undefined, undefined, undefined]);
   expect(existsSync(folder)).toBe(true);
+});
+
+it("removes a task with its files, and none that the coworker's folder only links to", async () => {
+  const ownSkills = join(home, "runtime/coworkers/ada/skills");
+  const elsewhere = join(home, "elsewhere");
+  for (const folder of [ownSkills, elsewhere]) mkdirSync(join(folder, "plans/notes"), { recursive: true });
+  mkdirSync(join(home, "runtime/coworkers/cy"), { recursive: true });
+  symlinkSync(elsewhere, join(home, "runtime/coworkers/cy/skills"));
+  for (const coworker_id of ["ada", "cy"]) {
+    const task = { version: 1, ...owner, coworker_id, project_id: null, skill: "plans", schedules: [] };
+    await call("records_put", { collection: "trained_tasks", id: coworker_id, value: task });
+    expect(await change("task", "remove", coworker_id)).toEqual({ state: "done", dismissed: 0 });
+    expect(stored("trained_tasks", coworker_id)).toBeUndefined();
+  }
+  expect([readdirSync(ownSkills), readdirSync(elsewhere)]).toEqual([[], ["plans"]]);
 });

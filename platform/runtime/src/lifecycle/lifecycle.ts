@@ -1,12 +1,14 @@
+import { realpathSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { inFolder } from "@mivo/node/real-folder";
 import { answerDraftKey, chatDraftKey, isNoteDraftOf } from "@mivo/shared/records/draft";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { LifecycleReply, LifecycleRequest } from "@mivo/shared/runtime/protocol/tools/lifecycle";
 import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import type { RuntimeContext } from "../context";
-import { chatFolders, coworkerFolder } from "../folders/own-folders";
+import { chatFolders, coworkerFolder, isRealFolder } from "../folders/own-folders";
 import { moveToTrash } from "../folders/trash";
 import type { KnownRecord } from "../records/records";
 import { removeSessions, requestsOf, withHelpers } from "../sessions/remove-sessions";
@@ -207,10 +209,10 @@ function planForTask({ records, directory }: RuntimeContext, { action, id }: Sub
     chats: [],
     async removeFiles() {
       if (hasOthers) return;
-      await rm(join(coworkerFolder(directory, coworker_id), "skills", skill), {
-        recursive: true,
-        force: true,
-      });
+      const skills = join(coworkerFolder(realpathSync(directory), coworker_id), "skills");
+      // Behind a link lies nothing of the task's.
+      if (isRealFolder(skills))
+        await inFolder(skills, (folder) => rm(join(folder, skill), { recursive: true, force: true }));
     },
     write: () => void records.remove("trained_tasks", id),
   };

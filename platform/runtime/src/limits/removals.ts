@@ -1,8 +1,9 @@
-import { rmSync } from "node:fs";
+import { realpathSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { inFolderSync } from "@mivo/node/real-folder";
 import type { HardLimit } from "@mivo/shared/records/hard-limit";
 import type { RuntimeContext } from "../context";
-import { findCoworkerFolder } from "../folders/own-folders";
+import { coworkerFolder, isRealFolder } from "../folders/own-folders";
 import { refuse } from "../refusal";
 import { LIMITS, requireReadable, type StoredLimit, type WorkPlace } from "./binding-limits";
 
@@ -22,7 +23,9 @@ function remove(context: Context, id: string, { compile }: HardLimit, if_version
   context.records.remove(SOURCES, id);
   const owner = compile?.owner;
   if (owner === undefined || !context.records.get("coworkers", owner)) return;
-  rmSync(join(findCoworkerFolder(context.directory, owner), "adrs", `hard-limit-${id}.md`), { force: true });
+  const standards = join(coworkerFolder(realpathSync(context.directory), owner), "adrs");
+  if (isRealFolder(standards))
+    inFolderSync(standards, (folder) => rmSync(join(folder, `hard-limit-${id}.md`), { force: true }));
 }
 
 export function removeLimit(

@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
-import { constants } from "node:fs";
-import { open, readdir } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { gunzip } from "node:zlib";
 import { digestOf } from "@mivo/node/digest";
+import { openReal } from "@mivo/node/real-folder";
 import { FILE_BYTES } from "@mivo/shared/marketplace/contract";
 import type { ExportFile } from "@mivo/shared/marketplace/export";
 import type { ItemKind } from "@mivo/shared/marketplace/items";
@@ -49,7 +49,7 @@ export interface ItemFile {
   readonly content: Uint8Array | null;
 }
 
-/** The files of an item that may be published, by their paths. Links are not followed. */
+/** The files of an item that may be published, by their paths from its real folder. Links are not followed. */
 export async function readItemFiles(folder: string, kind: ItemKind): Promise<readonly ItemFile[]> {
   async function list(below: string): Promise<string[]> {
     const entries = await readdir(join(folder, below), { withFileTypes: true });
@@ -73,8 +73,7 @@ function licenceFile(): ItemFile {
 }
 
 async function readItemFile(folder: string, path: string): Promise<ItemFile> {
-  // The file may have become a link since it was listed. Windows has no such flag.
-  const file = await open(join(folder, path), constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
+  const file = await openReal(join(folder, path));
   const hash = createHash("sha256");
   const chunks: Buffer[] = [];
   let bytes = 0;

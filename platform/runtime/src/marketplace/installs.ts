@@ -1,7 +1,8 @@
-import { existsSync, lstatSync, mkdirSync, renameSync } from "node:fs";
+import { existsSync, lstatSync, realpathSync, renameSync } from "node:fs";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { digestOf } from "@mivo/node/digest";
+import { inFolderSync, LiesElsewhere, makeFolderBelow } from "@mivo/node/real-folder";
 import {
   type MarketplaceInstallPlan,
   MarketplaceInstallPlanSchema,
@@ -12,7 +13,7 @@ import { checkFiles, MANIFEST_FILE, PackageFault } from "@mivo/shared/marketplac
 import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import type { TarFile } from "@mivo/shared/values/tar";
 import type { RuntimeContext } from "../context";
-import { coworkerFolder, isRealFolder } from "../folders/own-folders";
+import { coworkerFolder } from "../folders/own-folders";
 import { Refusal } from "../refusal";
 import { errorText } from "../runtime/log";
 import { staysHere, unpackArchive } from "./files";
@@ -80,6 +81,8 @@ export function createInstalls({
 
   /** Writes the records and moves the files, or does neither. */
   function commit(key: string, plan: MarketplaceInstallPlan, staging: string, destination: string) {
+    const inPlace = (move: (place: string) => void) =>
+      inFolderSync(dirname(destination), (folder) => move(join(folder, basename(destination))));
     const outcome: MarketplaceInstallStatus = {
       state: "committed",
       records: plan.records.map(({ collection, id }) => ({ collection, id })),
@@ -92,14 +95,14 @@ export function createInstalls({
           for (const [index, { collection, id, if_version, value }] of plan.records.entries())
             records.put(collection, id, value, { if_version, ...(index === 0 ? { guards } : {}) });
           settle(key, outcome);
-          if (existsSync(staging)) renameSync(staging, destination);
+          if (existsSync(staging)) inPlace((place) => renameSync(staging, place));
         })
         .immediate();
       return outcome;
     } catch (error) {
       if (!existsSync(staging)) {
         try {
-          renameSync(destination, staging);
+          inPlace((place) => renameSync(place, staging));
         } catch {
           return settle(key, needsRepair("files_left"));
         }
@@ -113,7 +116,8 @@ export function createInstalls({
   async function install(row: Row): Promise<MarketplaceInstallStatus> {
     const { key, plan_json, archive, attempt } = row;
     const plan = MarketplaceInstallPlanSchema.parse(JSON.parse(plan_json));
-    const { destination, parents } = findDestination(directory, plan.destination);
+    const root = realpathSync(directory);
+    const destination = findDestination(root, plan.destination);
     const staging = stagingOf(row);
     const files = await filesOf(plan, archive ?? Buffer.alloc(0));
     const wasMoved = attempt > 0 && !existsSync(staging) && existsSync(destination);
@@ -124,7 +128,7 @@ export function createInstalls({
       await rm(staging, { recursive: true, force: true });
       await writeFiles(staging, files);
       if (lstatSync(destination, { throwIfNoEntry: false })) throw new InstallFault("name_conflict");
-      parents.forEach(makeRealFolder);
+      makeFolderBelow(root, relative(root, dirname(destination)));
       countAttempt.run(now(), key);
     }
     return commit(key, plan, staging, destination);
@@ -194,25 +198,19 @@ class InstallFault extends Error {}
 function reasonOf(error: unknown): string {
   if (error instanceof InstallFault) return error.message;
   if (error instanceof PackageFault) return error.reason;
+  // A link in a coworker's folder could lead anywhere.
+  if (error instanceof LiesElsewhere) return "invalid_destination";
   if (error instanceof Refusal) return error.code === "record_version_conflict" ? "cas" : error.code;
   return "failed";
 }
 
 /** A coworker's folder, or that of one of its skills; nothing else can be installed to. */
-function findDestination(directory: string, destination: string) {
+function findDestination(directory: string, destination: string): string {
   const [, id = "", skill] = /^coworkers\/([^/]+)(?:\/skills\/([^/]+))?$/.exec(destination) ?? [];
   if (id === "" || (skill !== undefined && !SkillNameSchema.safeParse(skill).success))
     throw new InstallFault("invalid_destination");
   const coworker = coworkerFolder(directory, id);
-  if (skill === undefined) return { destination: coworker, parents: [dirname(coworker)] };
-  const skills = join(coworker, "skills");
-  return { destination: join(skills, skill), parents: [coworker, skills] };
-}
-
-/** A link in a coworker's folder could lead anywhere. */
-function makeRealFolder(folder: string): void {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  if (!isRealFolder(folder)) throw new InstallFault("invalid_destination");
+  return skill === undefined ? coworker : join(coworker, "skills", skill);
 }
 
 async function filesOf(plan: MarketplaceInstallPlan, archive: Buffer): Promise<readonly TarFile[]> {

@@ -1,3 +1,4 @@
+import { realpathSync } from "node:fs";
 import { join } from "node:path";
 import type { ExportItem, MarketplacePublisher } from "@mivo/shared/marketplace/export";
 import { PackageFault } from "@mivo/shared/marketplace/package";
@@ -7,6 +8,7 @@ import { coworkerFolder, isRealFolder } from "../folders/own-folders";
 
 /** A coworker or trained task that its owner may publish. */
 export interface Item extends ExportItem {
+  /** Its real path. */
   readonly folder: string;
   readonly name: string;
   /** The trained task's own; null for a coworker. */
@@ -29,7 +31,7 @@ export function findItem(
   if (record?.user_id !== owner.user_id || record.organization_id !== owner.organization_id) return null;
 
   const skill = "skill" in record ? record.skill : null;
-  const coworker = coworkerFolder(directory, "skill" in record ? record.coworker_id : item.id);
+  const coworker = coworkerFolder(realpathSync(directory), "skill" in record ? record.coworker_id : item.id);
   const path =
     skill === null ? [coworker] : [coworker, join(coworker, "skills"), join(coworker, "skills", skill)];
   if (!path.every(isRealFolder)) throw new PackageFault("package_content", "Nothing is written about it yet");

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { readFileSync, realpathSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { closeSync, fstatSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { inFolderSync, openRealSync } from "@mivo/node/real-folder";
 import { replaceFileSync } from "@mivo/node/replace-file";
 import type { MemorySuggestion } from "@mivo/shared/records/memory-suggestion";
 import {
@@ -123,17 +124,24 @@ function openMemory(folder: string): MemoryFile {
   if (!statSync(own, { throwIfNoEntry: false })) return { path: own, content: EMPTY, mode: null };
   const path = realpathSync(own);
   if (!isWithin(folder, path)) refuse("forbidden", "The file lies outside the folder");
-  const stats = statSync(path);
-  if (!stats.isFile() || stats.size > MAX_BYTES) refuse("forbidden", "This is no list of notes");
-  const content = readFileSync(path);
-  // Text of two bytes a character, or no text at all.
-  if (content.includes(0)) refuse("forbidden", "The file is no plain text");
-  return { path, content, mode: stats.mode & 0o777 };
+  const file = openRealSync(path);
+  try {
+    const stats = fstatSync(file);
+    if (!stats.isFile() || stats.size > MAX_BYTES) refuse("forbidden", "This is no list of notes");
+    const content = readFileSync(file);
+    // Text of two bytes a character, or no text at all.
+    if (content.includes(0)) refuse("forbidden", "The file is no plain text");
+    return { path, content, mode: stats.mode & 0o777 };
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** False when somebody else has changed the file since it was read. */
 const replaceMemory = (folder: string, { path, content, mode }: MemoryFile, next: Buffer): boolean =>
-  replaceFileSync(path, next, {
-    ...(mode !== null && { mode }),
-    mayReplace: () => openMemory(folder).content.equals(content),
-  });
+  inFolderSync(dirname(path), (own) =>
+    replaceFileSync(join(own, basename(path)), next, {
+      ...(mode !== null && { mode }),
+      mayReplace: () => openMemory(folder).content.equals(content),
+    }),
+  );

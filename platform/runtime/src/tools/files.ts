@@ -1,5 +1,6 @@
-import { type FileHandle, open, realpath, stat } from "node:fs/promises";
+import { type FileHandle, realpath, stat } from "node:fs/promises";
 import { resolve } from "node:path";
+import { openReal } from "@mivo/node/real-folder";
 import { type FilePlace, fileTools } from "@mivo/shared/runtime/protocol/tools/files";
 import type { RuntimeContext } from "../context";
 import { findCoworkerFolder, leadsNowhere } from "../folders/own-folders";
@@ -46,7 +47,7 @@ export const fileHandlers = serveTools(fileTools, {
       // To open a pipe would wait for whoever writes to it.
       if (!stats.isFile()) refuse("forbidden", "This is no file");
       const size = Number(stats.size);
-      const file = await open(place, "r");
+      const file = await openReal(place);
       try {
         const page = await readPage(file, offset, size);
         const end = offset + page.length;

@@ -1,7 +1,8 @@
 import { constants } from "node:fs";
 import { access, lstat, open } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { digestOf } from "@mivo/node/digest";
+import { inFolder } from "@mivo/node/real-folder";
 import { replaceFile } from "@mivo/node/replace-file";
 import {
   type EditPublishReply,
@@ -98,14 +99,17 @@ export async function publishText(
 
   let written: bigint | undefined;
   try {
-    const isReplaced = await replaceFile(path, content, {
-      mode: (await lstat(path)).mode & 0o777,
-      async mayReplace(ready) {
-        written = (await lstat(ready, { bigint: true })).ino;
-        // Writing took its time; a coworker may have been quicker.
-        return digestOf(await readViewFile(path)) === version;
-      },
-    });
+    const { mode } = await lstat(path);
+    const isReplaced = await inFolder(dirname(path), (folder) =>
+      replaceFile(join(folder, basename(path)), content, {
+        mode: mode & 0o777,
+        async mayReplace(ready) {
+          written = (await lstat(ready, { bigint: true })).ino;
+          // Writing took its time; a coworker may have been quicker.
+          return digestOf(await readViewFile(path)) === version;
+        },
+      }),
+    );
     if (!isReplaced) return { state: "refused", reason: "changed" };
   } catch {
     return { state: "refused", reason: "publish_failed" };

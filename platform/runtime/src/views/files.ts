@@ -1,6 +1,7 @@
-import { constants, type Stats } from "node:fs";
-import { type FileHandle, open, realpath, stat } from "node:fs/promises";
+import type { Stats } from "node:fs";
+import { type FileHandle, realpath, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { LiesElsewhere, openReal } from "@mivo/node/real-folder";
 import { MAX_EDIT_BYTES, type ViewError } from "@mivo/shared/runtime/views";
 import { leadsNowhere } from "../folders/own-folders";
 import { isWithin, type WorkFolders } from "../folders/work-folders";
@@ -38,6 +39,7 @@ export async function findViewFile(folders: WorkFolders, root: string, path: str
 }
 
 const failAs = (reason: ViewError) => (error: unknown) => {
+  if (error instanceof LiesElsewhere) throw new ViewFailure("outside_root");
   throw leadsNowhere(error) ? new ViewFailure(reason) : error;
 };
 
@@ -55,11 +57,9 @@ interface OpenedFile {
   readonly stamp: string;
 }
 
-/** Opens a file that can be read to its end, which a pipe or a device may not. */
+/** Opens a file, by its real path, that can be read to its end, which a pipe or a device may not. */
 export async function openViewFile(path: string, maxBytes: number): Promise<OpenedFile> {
-  const handle = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)).catch(
-    failAs("not_found"),
-  );
+  const handle = await openReal(path).catch(failAs("not_found"));
   try {
     const stats = await handle.stat();
     if (!stats.isFile()) throw new ViewFailure("not_found");
