@@ -53,19 +53,25 @@ it("signs in to a service without metadata, and to none that names another one",
     startSignInSite(greetOverHttp(), { hasMetadata: false }),
     startSignInSite(greetOverHttp(), { named }),
     startSignInSite(greetOverHttp(), { named, hasMetadata: false }),
+    startSignInSite(greetOverHttp(), { named, hasMetadata: false, ownName: true }),
   ]);
+  const bank = await startSignInSite(greetOverHttp());
+  impostors.push(await startSignInSite(greetOverHttp(), { signsInAt: bank.origin }));
+  // Many leave it to a company that does nothing else.
+  const guest = await startSignInSite(greetOverHttp(), { signsInAt: old.origin });
   try {
-    const { ask } = await add(old.resource);
-    const { url } = await openBrowser(old.origin)(pageOf(await ask("start")));
-    await fetch(url);
-    expect(await ask("status")).toEqual({ state: "signed_in" });
+    for (const { resource } of [old, guest]) {
+      const { ask } = await add(resource);
+      const { url } = await openBrowser(old.origin)(pageOf(await ask("start")));
+      await fetch(url);
+      expect(await ask("status")).toEqual({ state: "signed_in" });
+    }
     for (const { resource } of impostors) {
       const refusal = { data: { code: "invalid_state", details: { quiet: true } } };
       await expect((await add(resource)).ask("start")).rejects.toMatchObject(refusal);
     }
   } finally {
-    old.close();
-    for (const impostor of impostors) impostor.close();
+    for (const site of [old, guest, bank, ...impostors]) site.close();
   }
 });
 
