@@ -23,7 +23,7 @@ const BUBBLEWRAP = "/usr/bin/bwrap";
 const SHARED: readonly (readonly ["--bind" | "--ro-bind", string])[] = [
   ["--bind", "coworkers"],
   ["--bind", "scratch"],
-  ["--bind", "attachments"],
+  ["--bind", "attachments/given"],
   ["--bind", "models"],
   ["--ro-bind", "hooks"],
   ["--ro-bind", "connectors"],
@@ -38,7 +38,7 @@ const SHARED: readonly (readonly ["--bind" | "--ro-bind", string])[] = [
 const START = [BUBBLEWRAP, "--unshare-user", "--cap-drop", "ALL", "--dev-bind", "/", "/"] as const;
 
 /** Where coworkers work. */
-const WORK = ["coworkers", "scratch", "attachments"];
+const WORK = ["coworkers", "scratch", "attachments/given"];
 
 export interface Fence {
   /** The words before a command that keep it and all that it starts in. Empty where there is no fence. */

@@ -276,12 +276,14 @@ it.skipIf(!hasFence)("keeps the Runtime's store from scripts, too", async () => 
   const chat = await openChat("fenced", "claude", scripted);
   await chat.limit("mow", "Never mow", { commands: ["mow"] });
   const { directory } = chat.daemon.context;
-  const look = `ls ${directory}; echo x > ${directory}/coworkers/x; echo y > ${directory}/store.db; ls ${directory}/coworkers`;
+  const look = `ls ${directory}; echo x > ${directory}/coworkers/x; echo y > ${directory}/store.db; ls ${directory}/coworkers ${directory}/attachments`;
+  mkdirSync(join(directory, "attachments/original"), { recursive: true });
   writeFileSync(join(work, "look.sh"), look);
   const turn = await chat.say("run sh look.sh", "allow");
   const said = JSON.stringify(turn.filter(({ type }) => type === "tool_result"));
   expect(said).toMatch(/coworkers.*scratch/);
-  expect(said).not.toMatch(/daemon|store\.db-|secrets/);
+  expect(said).toContain("given");
+  expect(said).not.toMatch(/daemon|store\.db-|secrets|original/);
   expect(existsSync(join(directory, "coworkers/x"))).toBe(true);
   await chat.daemon.stop();
 });
