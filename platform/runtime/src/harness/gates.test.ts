@@ -9,7 +9,7 @@ const folder = mkdtempSync(join(tmpdir(), "mivo-gates-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
 /** An address at which nobody answers any more. */
-const gone = { url: "http://127.0.0.1:9/calls/x", folder, keepsOffWeb: false, instead: null };
+const gone = { url: "http://127.0.0.1:9/calls/x", folder, keepsOffWeb: false, instead: null, secrets: [] };
 
 it("refuses every call once the Runtime is gone, by a command", () => {
   const { env = {} } = codexGate(gone, {});
@@ -47,6 +47,21 @@ it("refuses every call once the Runtime is gone, by a plugin", async () => {
     const hooks = await MivoLimits({ directory: "/" });
     await hooks["tool.execute.before"]({ tool: "bash", callID: "c" }, { args: {} });`;
   expect(spawnSync(process.execPath, ["--input-type=module", "-e", program]).status).toBe(1);
+});
+
+it("leaves the secrets of commands to them alone in OpenCode, which starts the person's own connectors", () => {
+  const { env = {} } = openCodeGate({ ...gone, secrets: ["SHOP_KEY"] }, {});
+  const [plugin] = JSON.parse(env.OPENCODE_CONFIG_CONTENT ?? "").plugin;
+  const program = `
+    const { MivoLimits } = await import(${JSON.stringify(plugin)});
+    const command = { env: {} };
+    await (await MivoLimits({ directory: "/" }))["shell.env"]({}, command);
+    console.log(JSON.stringify([process.env.SHOP_KEY ?? null, command.env.SHOP_KEY]));`;
+  const { stdout } = spawnSync(process.execPath, ["--input-type=module", "-e", program], {
+    env: { ...process.env, ...env, SHOP_KEY: "a-key" },
+    encoding: "utf8",
+  });
+  expect(JSON.parse(stdout)).toEqual([null, "a-key"]);
 });
 
 it("starts Claude Code and Codex without the settings of a folder, and tells what is said there", () => {

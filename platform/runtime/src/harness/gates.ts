@@ -18,6 +18,8 @@ export interface Gate {
   readonly keepsOffWeb: boolean;
   /** The app starts without the settings of the folder, and is told these instructions of it; null: it takes all. */
   readonly instead: string | null;
+  /** The names of the variables that are for the coworker's commands alone. */
+  readonly secrets: readonly string[];
 }
 
 /** What the app is given for it. */
@@ -123,6 +125,7 @@ export const openCodeGate: MakeGate = (gate, { OPENCODE_CONFIG_CONTENT = "{}" })
   return {
     env: {
       ...(gate.instead !== null && { OPENCODE_DISABLE_PROJECT_CONFIG: "1" }),
+      RUNTIME_SECRETS: gate.secrets.join(" "),
       OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...config, plugin: [...(config.plugin ?? []), plugin] }),
       ...addressFor(gate),
     },

@@ -97,6 +97,7 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
         name: COMPUTER_SERVER,
         way: { type: "http", url: endpoint.screen, headers: { Authorization: `Bearer ${endpoint.token}` } },
       };
+      const secrets = chat?.project_id ? await context.projectSecrets.variables(chat.project_id) : {};
       const start: AgentStart = {
         cwd,
         mode: own.mode,
@@ -111,6 +112,7 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
           folder: join(context.directory, "hooks"),
           keepsOffWeb: limits.keepsOffWeb,
           instead: limits.obeysFolder ? null : folder.words(),
+          secrets: Object.keys(secrets),
         },
         fence: fence.command,
         variables: {
@@ -118,7 +120,7 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
           // What stands in the place of programs asks there.
           ...(fence.command.length > 0 && { RUNTIME_GATE: endpoint.gate }),
         },
-        secrets: chat?.project_id ? await context.projectSecrets.variables(chat.project_id) : {},
+        secrets,
         connectors: [...(forStart.usesComputer ? [screen] : []), ...forStart.servers],
       };
       servers = start.connectors.map(({ name }) => name);
