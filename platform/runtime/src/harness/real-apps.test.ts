@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import type { ConnectorEntry, ConnectorToggle } from "@mivo/shared/connectors/store";
@@ -110,8 +111,8 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
   afterAll(async () => {
     await daemon.stop();
     await model.close();
-    // An app's own helpers may still be writing.
-    rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+    // An app's own helpers may still be writing: this begins anew then, unlike its brother that blocks.
+    await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   });
 
   it("is found ready, and answers", async () => {
