@@ -26,6 +26,8 @@ export interface Effects {
   readonly hosts: (string | null)[];
   /** It runs something that may do anything. */
   isOpaque: boolean;
+  /** The shell puts something into it, such as the value of a variable. */
+  isFilledIn: boolean;
   /** Where later lines may run, in an app whose shell stays open. */
   readonly folders: readonly string[];
 }
@@ -35,6 +37,7 @@ export const noEffects = (): Effects => ({
   commands: [],
   hosts: [],
   isOpaque: false,
+  isFilledIn: false,
   folders: [],
 });
 

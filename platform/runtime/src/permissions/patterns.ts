@@ -35,9 +35,10 @@ export function findByPattern(pattern: string, folder: string): readonly string[
     }
     const fits = patternToRegExp(name);
     found = found.flatMap((path) =>
-      entriesOf(path)
-        .filter((entry) => fits.test(entry.name) && (name.startsWith(".") || !entry.name.startsWith(".")))
-        .map((entry) => `${path}/${entry.name}`),
+      // To many shells ".*" is the folder above, too.
+      [...entriesOf(path).map((entry) => entry.name), ".", ".."]
+        .filter((entry) => fits.test(entry) && (name.startsWith(".") || !entry.startsWith(".")))
+        .map((entry) => `${path}/${entry}`),
     );
     if (found.length > MAX_FOUND) return null;
   }

@@ -53,6 +53,12 @@ function canEnter(folder: string): boolean {
 const cannotFail = (redirect: Redirection): boolean =>
   redirect.type === "Redirect" && /^(?:\/dev\/null|[12])$/.test(redirect.target?.value ?? "");
 
+/** Where others see a comment or an error zsh goes on with a pattern, or runs a command for a file. */
+const OF_ZSH = /\(\s*#|(?<![\w+\]])=\(|=\([^)]*[^$(]\(/;
+
+/** What the shell works out and puts in its place. */
+const FILLS_IN = /^(?:(?:Simple|Parameter|Command|Arithmetic)Expansion|ArithmeticCommand)$/;
+
 type Folders = readonly string[];
 /** In which folders the shell may be where a command has succeeded, and where it has failed. None: it never has. */
 interface After {
@@ -77,6 +83,7 @@ export function readLine(
   // Each takes the parser longer than all other text.
   const inner = line.match(/[$<>]\(/g)?.length ?? 0;
   if (depth > MAX_NESTING || line.length > MAX_LENGTH || inner > MAX_INNER) throw new TooMuch();
+  if (OF_ZSH.test(line)) outer.effects.isOpaque = true;
   const shell = createShell(outer, functions, depth);
   const folders = shell.run(parse(line));
   if (!isOwn) outer.folders = folders;
@@ -278,6 +285,10 @@ function createShell(outer: Place, functions: Functions, depth: number) {
   /** Runs what stands within words, and looks for what else may happen while they are worked out. */
   function look(node: SyntaxNode): void {
     place.step();
+    if (FILLS_IN.test(node.type) && !/^\$[?#$!]$/.test("text" in node ? node.text : ""))
+      effects.isFilledIn = true;
+    // To zsh there may be code in it.
+    if (node.type === "ExtendedGlob") spoil();
     if (node.type === "CommandExpansion" || node.type === "ProcessSubstitution") {
       if (node.script) aside(node.script);
       else spoil();
@@ -286,7 +297,11 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     if (node.type === "ArithmeticExpansion" && !variables.isNumber(node.text.slice(3, -2))) spoil();
     if (node.type === "ArithmeticCommand" && !variables.isNumber(node.body)) spoil();
     if (node.type === "TestBinary" && /^-(?:eq|ne|lt|le|gt|ge)$/.test(node.operator))
-      for (const side of [node.left, node.right]) if (!variables.isNumber(side.text)) spoil();
+      for (const side of [node.left, node.right]) {
+        if (!variables.isNumber(side.text)) spoil();
+        // There, too, it is a variable.
+        if (/[a-z_]/i.test(side.text)) effects.isFilledIn = true;
+      }
     if (node.type === "TestUnary" && /^-[vR]$/.test(node.operator)) spoil();
     if (node.type === "ParameterExpansion") {
       const { index, operation, parameter } = node;
@@ -308,7 +323,7 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     // The text for a program is no file.
     if (redirect.type !== "Redirect" || !redirect.target) return;
     const { operator, target } = redirect;
-    if (/&$/.test(operator) && /^(?:\d+|-)-?$/.test(target.value)) return;
+    if (/&$/.test(operator) && /^(?:\d+|-)$/.test(target.value)) return;
     for (const path of wordsOf(target, known()).flat()) {
       const [, host] = /^\/dev\/(?:tcp|udp)\/([^/]+)/.exec(path ?? "") ?? [];
       if (host !== undefined) effects.hosts.push(hostOf(host));
@@ -410,8 +425,9 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     const [program = null, ...args] = row;
     const called = program === null ? undefined : functions.get(program);
     if (program === "trap") {
-      if (args[0] === null || !isKnown(args[0] ?? "")) spoil();
-      else if (args[0] !== undefined && !/^-|^$/.test(args[0])) traps.push(args[0]);
+      const [text = "", ...signals] = args[0] === "--" ? args.slice(1) : args;
+      if (text === null || !isKnown(text) || /^-./.test(text) || signals.includes(null)) spoil();
+      else if (!/^-?$/.test(text)) traps.push(text);
       return start;
     }
     if (called) {
