@@ -125,11 +125,16 @@ function matchBelow(
   if (isException || (!isWithin && (isWhole || !isBelow(place, folder)))) return "no";
   if (isPartly) return "maybe";
   if (isWhole && !named) return existsSync(folder) ? "yes" : "no";
+  // A folder of such a name may be meant with all that lies in it.
+  const isNamed = (found: string) =>
+    posix
+      .relative(place, found)
+      .split("/")
+      .some((name) => named?.test(name) ?? true);
   return findBelow(
     isWithin ? folder : place,
     names,
-    (found) =>
-      (named?.test(posix.basename(found)) ?? true) && lastFor(patterns, found)?.isException === false,
+    (found) => isNamed(found) && lastFor(patterns, found)?.isException === false,
   );
 }
 

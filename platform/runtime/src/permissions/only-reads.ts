@@ -1,4 +1,6 @@
+import { isWithin } from "../folders/work-folders";
 import type { Effects } from "./effects";
+import { realPath } from "./real-path";
 
 /** Show files or their names, and nothing else of the computer: no processes, and no environment, which holds secrets. */
 const READERS: ReadonlySet<string> = new Set(
@@ -7,16 +9,32 @@ const READERS: ReadonlySet<string> = new Set(
   ),
 );
 
-/** Whether a command does nothing but read the files that its touches name, all of which are known. */
-export function onlyReads({ isOpaque, hosts, commands, touches }: Effects, input: unknown): boolean {
+/** Go with them, and only work on words and on what they are given. */
+const TALKERS: ReadonlySet<string> = new Set("echo tr basename dirname seq date".split(" "));
+
+/** Whether a command does nothing but read files that lie in one of these folders, all of which are known. */
+export function onlyReads(
+  { isOpaque, isFilledIn, hosts, commands, touches }: Effects,
+  folders: readonly string[],
+): boolean {
+  const isInside = (path: string) => {
+    const real = realPath(path);
+    return folders.some((folder) => isWithin(folder, real));
+  };
+  const isReader = ([program]: Effects["commands"][number]) => READERS.has(program ?? "");
+  // A pattern among the words would tell the names of files, which begin with their folder then.
+  const isTalk = ([program, ...words]: Effects["commands"][number]) =>
+    TALKERS.has(program ?? "") && !words.some((word) => word?.startsWith("/"));
   return (
     !isOpaque &&
-    hosts.length === 0 &&
-    commands.length > 0 &&
-    commands.every(([program]) => READERS.has(program ?? "")) &&
-    // What a pattern finds may be links to anywhere.
-    touches.every(({ act, path }) => act === "read" && path !== null && !/[*?[\]{}]/.test(path)) &&
     // The value of a variable would be shown as well.
-    !/\$[a-z_{(]|`/i.test(JSON.stringify(input))
+    !isFilledIn &&
+    hosts.length === 0 &&
+    commands.some(isReader) &&
+    commands.every((command) => !command.includes(null) && (isReader(command) || isTalk(command))) &&
+    // What a pattern finds may be links to anywhere.
+    touches.every(
+      ({ act, path }) => act === "read" && path !== null && !/[*?[\]{}]/.test(path) && isInside(path),
+    )
   );
 }

@@ -1,7 +1,7 @@
-import type { Dirent } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { runPatch, runTar, runUnzip } from "./brought-files";
 import { type Act, hostOf } from "./effects";
+import { allBelow, linksBelow } from "./files-below";
 import { listedByFind, runFind } from "./find-effects";
 import { runGit } from "./git-effects";
 import { type GivenOption, type Roles, readArguments, rolesOf } from "./options";
@@ -16,13 +16,13 @@ import {
   WRAPPERS,
   XARGS,
 } from "./programs";
-import { entriesOf, pathFrom } from "./real-path";
 import { runAwk, runSed } from "./scripts";
 import { BUILTINS } from "./shell-builtins";
 import {
   type Arguments,
   type Found,
   hasChanged,
+  isFound,
   land,
   NO_INPUT,
   orOpen,
@@ -38,7 +38,7 @@ const SYSTEM_PROGRAM = /^(?:\/(?:usr\/(?:local\/)?)?s?bin\/|\/opt\/homebrew\/bin
 /** Takes in what a program does with its arguments. */
 export function runProgram([first = null, ...args]: Arguments, place: Place): void {
   place.step(1 + args.length / 10);
-  const program = first !== null && isKnown(first) ? first : null;
+  const program = first !== null && isKnown(first) && !isFound(first, place) ? first : null;
   const [, name] = SYSTEM_PROGRAM.exec(program ?? "") ?? [];
   if (name !== "git") place.effects.commands.push([program, ...args.map(orOpen)]);
   const files = FILE_PROGRAMS.get(name ?? "");
@@ -66,8 +66,8 @@ function runOnFiles(program: FileProgram, args: Arguments, place: Place): void {
   const isLast = last !== undefined && into === undefined && words.length > 1 && !among(given, program.edits);
   const paths = isLast ? words.slice(0, -1) : words;
   for (const path of paths) touch(place, act, path, { isDeep, isItself: act === "delete" });
-  if (isDeep && among(given, program.follows))
-    for (const link of linksBelow(paths.length > 0 ? paths : ["."], place))
+  if (among(given, program.follows))
+    for (const link of linksBelow(paths.length > 0 ? paths : ["."], place, { follows: true }))
       touch(place, act, link, { isDeep });
   if (among(given, program.edits)) for (const path of paths) touch(place, "edit", path);
   const target = isLast ? words.at(-1) : into;
@@ -118,8 +118,12 @@ const SIFTING: ReadonlyMap<string, RegExp> = new Map([
 ]);
 
 /** The files whose paths a command prints; null where it may print anything else. */
-export function listedBy([program = null, ...args]: Arguments, before: Found | null): Found | null {
-  if (program === "find") return listedByFind(args);
+export function listedBy(
+  [program = null, ...args]: Arguments,
+  before: Found | null,
+  place: Place,
+): Found | null {
+  if (program === "find") return listedByFind(args, place);
   const sifts = SIFTING.get(program ?? "");
   const files = sifts || program === "rg" ? FILE_PROGRAMS.get(program ?? "") : undefined;
   if (!files) return null;
@@ -128,34 +132,10 @@ export function listedBy([program = null, ...args]: Arguments, before: Found | n
   if (!isClear || isOpen || paths.includes(null)) return null;
   if (paths.length === 0) return sifts && given.every(({ name }) => sifts.test(name)) ? before : null;
   const isList = files.text && among(given, ["l", "files-with-matches", "files"]);
-  return isList ? { roots: new Set(paths.filter((path) => path !== null)), named: null } : null;
-}
-
-const MAX_NAMES = 3000;
-
-/** All that lies below some paths, with its path; null where it is too much to look at. */
-function allBelow(
-  paths: Iterable<string>,
-  place: Place,
-): readonly (readonly [path: string, entry: Dirent])[] | null {
-  const folders = place.folders.flatMap((folder) => [...paths].map((path) => pathFrom(folder, path)));
-  const found: (readonly [string, Dirent])[] = [];
-  for (const folder of folders)
-    for (const entry of entriesOf(folder)) {
-      if (found.length === MAX_NAMES) return null;
-      found.push([`${folder}/${entry.name}`, entry]);
-      if (entry.isDirectory()) folders.push(`${folder}/${entry.name}`);
-    }
-  place.step(found.length / 10);
-  return found;
-}
-
-function linksBelow(paths: Arguments, place: Place): Arguments {
-  const found = allBelow(
-    paths.filter((path) => path !== null),
-    place,
-  );
-  return found ? found.filter(([, entry]) => entry.isSymbolicLink()).map(([path]) => path) : [null];
+  if (!isList) return null;
+  // On their way they go through no links, unless they are told to.
+  const links = () => (among(given, files.follows) ? linksBelow(paths, place, { follows: true }) : []);
+  return { roots: new Set(paths.filter((path) => path !== null)), named: null, beginsBehind: true, links };
 }
 
 /** Whether each path arrives as one word: xargs parts them at spaces, and takes quotes for its own. */
@@ -188,7 +168,13 @@ function runXargs(args: Arguments, place: Place): void {
 function runShell(args: Arguments, place: Place): void {
   const { given, operands, isClear } = readArguments(args, SHELL_OPTIONS, true);
   const [text = null] = operands;
-  if (isClear && text !== null && isKnown(text) && given.some(({ name }) => name === "c"))
+  if (
+    isClear &&
+    text !== null &&
+    isKnown(text) &&
+    !isFound(text, place) &&
+    given.some(({ name }) => name === "c")
+  )
     place.readLine(text, true);
   else spoil(place);
 }

@@ -14,7 +14,7 @@ interface Description extends Options {
   /** Also to all that lies below them: always, or with one of these options. */
   readonly deep?: true | string;
   /** With these it also goes where links below lead. */
-  readonly follows?: string;
+  readonly follows?: true | string;
   /** It changes them as well: always, or with one of these options. */
   readonly edits?: true | string;
   /** The first argument is no path but a text, unless one of these options gives it. */
@@ -30,7 +30,7 @@ interface Description extends Options {
 export interface FileProgram extends Omit<Description, "deep" | "follows" | "edits" | "text"> {
   readonly roles: Roles;
   readonly deep: true | readonly string[];
-  readonly follows: readonly string[];
+  readonly follows: true | readonly string[];
   readonly edits: true | readonly string[];
   readonly text: readonly string[] | null;
 }
@@ -41,7 +41,7 @@ function fileProgram({ deep, follows, edits, text, ...program }: Description): F
     ...program,
     roles: rolesOf(program),
     deep: listed(deep),
-    follows: optionNames(follows),
+    follows: listed(follows),
     edits: listed(edits),
     text: text === undefined ? null : optionNames(text),
   };
@@ -189,14 +189,16 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
       act: "read",
       // Of two folders it shows the files even without "-r".
       deep: true,
-      follows: "-r --recursive",
+      follows: true,
       flags: `-abBdcefinNpqrsTtuwyZE# --brief --report-identical-files --unified --context --side-by-side --recursive
         --new-file --ignore-case --ignore-all-space --ignore-space-change --ignore-blank-lines --color --text
         --suppress-common-lines --minimal --strip-trailing-cr`,
       texts: "-UCxIFLW --exclude --ignore-matching-lines --label --width",
+      reads: "-X --exclude-from",
     },
     "ls dir ll": {
       act: "read",
+      follows: "-L",
       deep: "-R --recursive",
       takesFolder: "always",
       flags: `-aAbBcCdfFgGhHiklLmnNopqQrRsStuUvxXZe@# --all --almost-all --author --color --directory --classify --full-time
@@ -207,6 +209,7 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
     },
     tree: {
       act: "read",
+      follows: "-l",
       takesFolder: "always",
       flags: `-adfilshDCnpugQNqFrtvcUAJXS --dirsfirst --noreport --gitignore --prune --si --du --inodes --filesfirst --ignore-case`,
       texts: "-LPI --filelimit --charset --timefmt --sort",
@@ -214,6 +217,7 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
     },
     "du df": {
       act: "read",
+      follows: "-L",
       takesFolder: "always",
       flags: `-0abcDhHiklLmPsSTx# --all --bytes --total --human-readable --summarize --separate-dirs --one-file-system --si
         --apparent-size --print-type --inodes --local`,

@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync, realpathSync } from "node:fs";
+import { type Dirent, readdirSync, readlinkSync, realpathSync, statSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
 import type { Touch } from "./effects";
 
@@ -6,15 +6,39 @@ import type { Touch } from "./effects";
 export const pathFrom = (folder: string, path: string): string =>
   isAbsolute(path) ? path : folder + sep + path;
 
-/** Where a path really leads, also one at which nothing is yet. */
-export function realPath(path: string): string {
+/** More links one after the other lead nowhere. */
+const MAX_LINKS = 40;
+
+/** Where a path really leads, also one at which nothing is yet: whoever writes to a link makes the file it names. */
+export const realPath = (path: string): string => behindLinks(path, MAX_LINKS);
+
+function behindLinks(path: string, left: number): string {
   try {
     return realpathSync.native(path);
   } catch {
     const parent = dirname(path);
     if (parent === path) return path;
     const name = basename(path);
-    return name === ".." ? resolve(realPath(parent), "..") : join(realPath(parent), name);
+    const folder = behindLinks(parent, left);
+    if (name === "..") return resolve(folder, "..");
+    const target = left > 0 ? linkAt(join(folder, name)) : null;
+    return target === null ? join(folder, name) : behindLinks(pathFrom(folder, target), left - 1);
+  }
+}
+
+function linkAt(path: string): string | null {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return null;
+  }
+}
+
+export function leadsToFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
   }
 }
 

@@ -1,9 +1,12 @@
 import { resolve } from "node:path";
 import { type Options, readArguments, rolesOf } from "./options";
+import { pathFrom, realPath } from "./real-path";
 import { type Arguments, type Place, spoil, touch } from "./shell-place";
 import { ANY, DIGITS, isKnown } from "./variables";
 
 // What shells do themselves: with their folder, their variables and lines within the line.
+
+const behindLink = (folder: string, path: string) => realPath(pathFrom(folder, path));
 
 /** The shell goes on in another folder. */
 export function changeFolder(args: Arguments, place: Place): void {
@@ -14,7 +17,9 @@ export function changeFolder(args: Arguments, place: Place): void {
   else if (/^[-+]\d*$/.test(path)) goBack([], place);
   else {
     place.left = [...new Set([...place.left, ...place.folders])];
-    place.folders = [...new Set(place.folders.map((folder) => resolve(folder, path)))];
+    // With "-P" it is the end of a link from which ".." goes on.
+    const ends = args.some((arg) => /^-\w*P/.test(arg ?? "")) ? [resolve, behindLink] : [resolve];
+    place.folders = [...new Set(ends.flatMap((end) => place.folders.map((folder) => end(folder, path))))];
   }
 }
 
@@ -121,8 +126,9 @@ export const BUILTINS: ReadonlyMap<string, (args: Arguments, place: Place) => vo
   [
     "date",
     (args, place) => {
-      const { given, isClear } = readArguments(args, rolesOf(DATE));
-      if (!isClear) spoil(place);
+      const { given, operands, isClear } = readArguments(args, rolesOf(DATE));
+      // Without a "+" it is the time to which the clock is set.
+      if (!isClear || !operands.every((word) => word?.startsWith("+"))) spoil(place);
       for (const { role, value } of given) if (role === "reads") touch(place, "read", value);
     },
   ],

@@ -1,4 +1,4 @@
-import { basename, join } from "node:path";
+import { basename, join, resolve } from "node:path";
 import { isFolder } from "../folders/own-folders";
 import type { Act, Effects, Touch } from "./effects";
 import { entriesOf, pathFrom } from "./real-path";
@@ -11,7 +11,15 @@ export type Arguments = readonly (string | null)[];
 export interface Found {
   readonly roots: ReadonlySet<string>;
   readonly named: RegExp | null;
+  /** Also below a root that is a link. */
+  readonly beginsBehind: boolean;
+  /** The links among it that matter to what is done; one with "/" at its end leads to more of it. */
+  links(act: Act): Arguments;
 }
+
+/** Whether a word stands for any of the files that were found. */
+export const isFound = (word: string, { found }: Pick<Place, "found">): boolean =>
+  found?.roots.has(word) ?? false;
 
 /** What a command reads where it is given no file. */
 export interface Input {
@@ -58,20 +66,31 @@ export function spoil({ effects }: Pick<Place, "effects">): void {
   effects.isOpaque = true;
 }
 
-const NOWHERE = /^\/dev\/(?:null|std\w+|tty|fd\/\d+)$/;
+const NOWHERE = /^\/dev\/(?:null|stdout|stderr|tty|fd\/[12])$/;
+/** What is written there lands in the file that a program reads. */
+const INPUT = /^\/dev\/(?:stdin|fd\/\d+)$/;
 /** Links of the system's own that lead elsewhere for every program. */
-const OF_PROCESS = /^\/(?:proc\/[^/]+\/(?:cwd|root|fd|task|map_files)|dev\/fd)(?:\/|$)/;
+const OF_PROCESS = /^\/(?:proc\/[^/]+\/(?:cwd|root|fd|task|map_files)|dev\/(?:fd|stdin))(?:\/|$)/;
+
+const belowOf = ({ named, beginsBehind }: Found) => ({
+  isDeep: true,
+  named,
+  ...(beginsBehind && { isItself: false }),
+});
 
 export function touch(place: Place, act: Act, path: string | null, more: Partial<Touch> = {}): void {
   const { folders, effects, found } = place;
-  if (path !== null && NOWHERE.test(path)) return;
+  if (path !== null && (NOWHERE.test(path) || (act === "read" && INPUT.test(path)))) return;
+  if (path !== null && found?.roots.has(path))
+    for (const link of found.links(act))
+      effects.touches.push({ ...more, act, path: link, ...(link?.endsWith("/") && belowOf(found)) });
   if (path === null || !isKnown(path)) effects.touches.push({ act, path: null });
   else
     for (const folder of folders) {
       place.step();
       const full = pathFrom(folder, path);
-      const below = found?.roots.has(path) && { isDeep: true, named: found.named };
-      effects.touches.push({ ...more, ...below, act, path: OF_PROCESS.test(full) ? null : full });
+      const below = found?.roots.has(path) && belowOf(found);
+      effects.touches.push({ ...more, ...below, act, path: OF_PROCESS.test(resolve(full)) ? null : full });
     }
 }
 
@@ -79,6 +98,10 @@ export function touch(place: Place, act: Act, path: string | null, more: Partial
 export function land(source: string | null, target: string | null, isDeep: boolean, place: Place): void {
   if (source === null || target === null) {
     touch(place, "edit", null);
+    return;
+  }
+  if (isFound(target, place)) {
+    touch(place, "edit", target, { isDeep: true });
     return;
   }
   const isMade = (path: string) =>

@@ -247,7 +247,7 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     let listed: Found | null = null;
     commands.forEach((command, index) => {
       withInput(index > 0 ? { ...NO_INPUT, isGiven: true, listed } : place.input, () => aside(command));
-      listed = command.type === "Command" ? listedBy(wordsOfCommand(command), listed) : null;
+      listed = command.type === "Command" ? listedBy(wordsOfCommand(command), listed, place) : null;
     });
     return after(place.folders);
   }

@@ -179,8 +179,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     const effects = effectsOf({ tool, input, cwd, visited, served: servedBy(tool) }, context.environment);
     const { kind, touches } = effects;
     const folderOf = (path: string) => folders.find((folder) => isWithin(folder, path));
-    if (kind === "runCommand")
-      return onlyReads(effects, input) && touches.every(({ path }) => path && folderOf(realPath(path)));
+    if (kind === "runCommand") return onlyReads(effects, folders);
     const isUsualEdit = (path: string | null) => {
       if (path === null) return false;
       const real = realPath(path);
