@@ -4,7 +4,7 @@ import { realPath } from "./real-path";
 
 /** Show files or their names, and nothing else of the computer: no processes, and no environment, which holds secrets. */
 const READERS: ReadonlySet<string> = new Set(
-  "cat head tail nl wc ls tree du stat file find grep egrep fgrep rg sed cut sort uniq diff cmp cd pwd true".split(
+  "cat head tail nl wc ls tree du stat file find grep egrep fgrep rg sed awk jq cut sort uniq diff cmp cd pwd true".split(
     " ",
   ),
 );

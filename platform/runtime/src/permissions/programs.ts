@@ -1,5 +1,6 @@
 import type { Act } from "./effects";
 import { type Options, optionNames, type Roles, rolesOf } from "./options";
+import { isPlainJq } from "./plain-scripts";
 
 // What is known of programs. Whatever is missing here, an option too, may do anything.
 
@@ -20,7 +21,7 @@ interface Description extends Options {
   /** The first argument is no path but a text, unless one of these options gives it. */
   readonly text?: string;
   /** First arguments with which it does something else. */
-  readonly unlike?: RegExp;
+  readonly unlike?: Pick<RegExp, "test">;
   /** Without a path it takes the folder it runs in: always, with what makes it go deep, or unless it gets its input. */
   readonly takesFolder?: "always" | "deep" | "alone";
   /** It has further options that run programs, so that no word may be left open. */
@@ -156,13 +157,12 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
     },
     jq: {
       act: "read",
-      text: "-f --from-file",
-      unlike: /\b(?:import|include)\b/,
+      text: "",
+      unlike: { test: (filter) => !isPlainJq(filter) },
       flags: `-rcnsSMCejRa --raw-output --raw-input --compact-output --null-input --slurp --sort-keys --exit-status --tab
         --join-output --color-output --monochrome-output --ascii-output`,
       texts: "--indent",
       pairs: "--arg --argjson",
-      reads: "-f --from-file",
     },
     sort: {
       act: "read",
