@@ -83,6 +83,9 @@ it("asks about every line that could do more, or follow a link out of there", ()
     "ls; echo ../*",
     "ls; date 01010000",
     "true *(e:id:)",
+    // In zsh it is this shell that goes there.
+    "true | cd notes && cat x",
+    "cd notes || true & cat x",
     // Zsh finds code there.
     "ls (#i)$(id)",
     "cat < =(id)",

@@ -124,6 +124,14 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     place.folders = before;
   }
 
+  /** In a shell of its own or in this one: shells differ in that. */
+  function asideOrHere(node: SyntaxNode): After {
+    const before = place.folders;
+    const ends = within(false, () => anyway(run(node)));
+    place.folders = before;
+    return after(both(before, ends));
+  }
+
   function startFrom(folders: Folders): void {
     // Where nothing can follow it is read all the same.
     if (folders.length > 0) place.folders = folders;
@@ -165,8 +173,7 @@ function createShell(outer: Place, functions: Functions, depth: number) {
         return inTurn(node.commands);
       case "Statement":
         if (!node.background) return run(node.command);
-        withInput(NO_INPUT, () => aside(node.command));
-        return after(place.folders);
+        return withInput(NO_INPUT, () => asideOrHere(node.command));
       case "AndOr":
         return runAndOr(node);
       case "Pipeline":
@@ -245,11 +252,13 @@ function createShell(outer: Place, functions: Functions, depth: number) {
       return isTurned ? { done: failed, failed: done } : { done, failed };
     }
     let listed: Found | null = null;
+    let last = after(place.folders);
     commands.forEach((command, index) => {
-      withInput(index > 0 ? { ...NO_INPUT, isGiven: true, listed } : place.input, () => aside(command));
+      const input = index > 0 ? { ...NO_INPUT, isGiven: true, listed } : place.input;
+      last = withInput(input, () => asideOrHere(command));
       listed = command.type === "Command" ? listedBy(wordsOfCommand(command), listed, place) : null;
     });
-    return after(place.folders);
+    return last;
   }
 
   function runIf({ clause, then, elif, else: otherwise }: If): After {
