@@ -173,6 +173,7 @@ const asked: Cases = [
   ["secret", "find src -type f | sed s/src/secret/ | xargs cat"],
   ["secret", "find spaced -type f | xargs cat"],
   ["secret", "sed -i'secret/*' s/a/b/ src/a.ts"],
+  ["secret", "find src -name none | xargs grep -r x"],
   ["secret", "cp -a drafts more; find more -follow -type f -exec cat {} +"],
   ["push", "find ls -type f -exec {} \\;"],
   ["secret", "git checkout main"],

@@ -155,6 +155,13 @@ function runXargs(args: Arguments, place: Place): void {
   const command = operands.length > 0 ? operands : ["echo"];
   place.input = NO_INPUT;
   place.found = listed ?? place.found;
+  // Where it gets nothing it may run the command all the same, which then takes what it takes by itself.
+  if (taken === undefined && !given.some(({ name }) => /^(?:r|no-run-if-empty)$/.test(name))) {
+    const { touches } = place.effects;
+    const start = touches.length;
+    runProgram(command, place);
+    touches.push(...touches.splice(start).map((touch) => ({ ...touch, isPartly: true })));
+  }
   for (const found of listed?.roots ?? [null])
     runProgram(
       taken === undefined
