@@ -77,8 +77,8 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     capabilities: [...CODING, "long_context"],
     tools: { read: "Read", edit: "Edit", execute: "Bash", search: "Grep", fetch: "WebFetch" },
     gate: claudeGate,
-    obeys: [".claude/settings.json", ".claude/settings.local.json", ".claude/hooks", ".mcp.json"],
-    alone: { hidden: [], told: ["CLAUDE.md", ".claude/CLAUDE.md", "CLAUDE.local.md"] },
+    obeys: [".claude", ".mcp.json"],
+    alone: { hidden: [], told: ["CLAUDE.md", ".claude/CLAUDE.md", "CLAUDE.local.md", ".claude/rules"] },
   },
   // 2027-01-01: Codex 0.166.0, codex-acp 2.6.0.
   codex: {
@@ -114,8 +114,12 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     },
     asksForEdits: true,
     gate: copilotGate,
-    obeys: [".github/hooks", ".github/copilot"],
-    alone: { hidden: [".github/hooks", ".github/copilot"], told: [] },
+    obeys: [
+      ...[".github/hooks", ".github/copilot", ".github/extensions"],
+      // These only name servers for two tools, without which it can start.
+      ...[".github/lsp.json", ".github/agents", ".claude/agents"],
+    ],
+    alone: { hidden: [".github/hooks", ".github/copilot", ".github/extensions"], told: [] },
     hookNames: { Bash: "bash", Read: "view", Write: "edit", Edit: "edit" },
     beside: async () => (await import("./copilot-servers")).copilotServers,
   },

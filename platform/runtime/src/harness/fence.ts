@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { repositoryTop } from "../folders/repository";
+import { keptFor, variablesAgainst } from "../folders/repository-settings";
 import { isWithin } from "../folders/work-folders";
 import type { FencedFolder } from "../permissions/fenced-folders";
 import { type ProgramEnd, runToEnd } from "./child";
@@ -120,10 +121,13 @@ export async function makeFence(fenced: Fenced): Promise<Fence> {
   if (!begun) return NO_FENCE;
   const { folders, environment, held } = fenced;
   const { around, isClosed } = begun;
-  const more = holdInFence(held, join(realpathSync(fenced.runtimeFolder), "hooks"), environment);
+  const hooks = join(realpathSync(fenced.runtimeFolder), "hooks");
+  const more = holdInFence(held, hooks, environment);
   const whole = [...around(folders), "--"];
   // To git a hidden folder would be a deleted one, and it has copies of what it knows.
-  const known = await Promise.all(folders.map(({ isHidden, path }) => isHidden && isKnownToGit(whole, path)));
+  const known = await Promise.all(
+    folders.map(({ isHidden, path }) => isHidden && isKnownToGit(whole, path, hooks)),
+  );
   const kept = folders.filter((_, index) => !known[index]);
   return {
     command: [...around(kept), ...more, "--"],
@@ -189,13 +193,17 @@ function foldersAbove(paths: readonly string[]): readonly string[] {
   return [...found].sort((one, other) => one.length - other.length);
 }
 
-/** Whether git knows what lies in a folder, or ever did. It is asked inside the fence: its settings may run programs. */
-async function isKnownToGit([program = "", ...words]: readonly string[], path: string): Promise<boolean> {
+/** Whether git knows what lies in a folder, or ever did. It is asked inside the fence, and without the repository's programs. */
+async function isKnownToGit(
+  [program = "", ...words]: readonly string[],
+  path: string,
+  hooks: string,
+): Promise<boolean> {
   const top = repositoryTop(dirname(path));
   if (top === null) return false;
   const look = 'git ls-files -- "$1" && git log --all --format=%h -n 1 -- "$1"';
   const end = await runToEnd(program, [...words, "sh", "-c", look, "sh", path], {
-    env: { PATH: "/usr/bin:/bin", GIT_OPTIONAL_LOCKS: "0" },
+    env: { PATH: "/usr/bin:/bin", GIT_OPTIONAL_LOCKS: "0", ...variablesAgainst(keptFor(top), hooks) },
     cwd: top,
     timeoutMs: GIT_MS,
   });

@@ -116,7 +116,9 @@ export const copilotGate: MakeGate = (gate) => {
     JSON.stringify({ name: "mivo-limits", version: "1.0.0", hooks: "hooks.json" }),
   );
   placeFile(plugin, "hooks.json", JSON.stringify({ version: 1, hooks: { PreToolUse: [hook] } }));
-  return { args: ["--plugin-dir", plugin.folder], env: addressFor(gate) };
+  // With these tools it starts the servers that a folder's agents and its settings for languages name.
+  const alone = gate.instead === null ? [] : ["--excluded-tools=task,lsp"];
+  return { args: ["--plugin-dir", plugin.folder, ...alone], env: addressFor(gate) };
 };
 
 export const openCodeGate: MakeGate = (gate, { OPENCODE_CONFIG_CONTENT = "{}" }) => {

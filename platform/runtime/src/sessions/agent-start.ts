@@ -117,6 +117,7 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
         fence: fence.command,
         variables: {
           ...temporaryVariables(temporary),
+          ...(!limits.obeysFolder && folder.variables()),
           // What stands in the place of programs asks there.
           ...(fence.command.length > 0 && { RUNTIME_GATE: endpoint.gate }),
         },

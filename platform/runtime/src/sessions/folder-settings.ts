@@ -4,6 +4,8 @@ import { dirname, join, relative } from "node:path";
 import { digestOf } from "@mivo/node/digest";
 import { FOLDER_SETTINGS_TOOL } from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
+import { filesNamedIn, keptFor, runsAtALook, textOf, variablesAgainst } from "../folders/repository-settings";
+import { isWithin } from "../folders/work-folders";
 import type { PermissionDecision, PermissionQuestion } from "../harness/agent";
 import type { AiApp } from "../harness/apps";
 import { shownInput } from "../harness/tool-calls";
@@ -14,17 +16,18 @@ import { realPath } from "../permissions/real-path";
 
 const ANSWERS = "_folder_answers";
 
-/** Packages that an app installs there for itself. */
-const INSTALLED = ["node_modules", "bun.lock", "package-lock.json", ".gitignore"];
+/** What apps keep there for themselves: packages, copies of the project, notes. */
+const THEIR_OWN =
+  `node_modules bun.lock package-lock.json .gitignore worktrees agent-memory scheduled_tasks.lock`.split(" ");
 const MAX_DEPTH = 8;
 const MAX_FILES = 500;
 const MAX_BYTES = 256 * 1024;
 
 /** The folder itself and those above it, without the person's home: what lies there is their own. */
 function foldersFrom(cwd: string): readonly string[] {
-  const home = homedir();
+  const homes = [homedir(), realPath(homedir())];
   const folders: string[] = [];
-  for (let folder = cwd; folder !== home; folder = dirname(folder)) {
+  for (let folder = cwd; !homes.includes(folder); folder = dirname(folder)) {
     folders.push(folder);
     if (folder === dirname(folder)) break;
   }
@@ -37,7 +40,7 @@ function* filesAt(path: string, depth = 0): Generator<readonly [path: string, te
     const found = statSync(path, { throwIfNoEntry: false });
     if (!found) return;
     if (found.isDirectory() && depth < MAX_DEPTH) {
-      const names = readdirSync(path).filter((name) => !INSTALLED.includes(name));
+      const names = readdirSync(path).filter((name) => depth > 0 || !THEIR_OWN.includes(name));
       for (const name of names.sort()) yield* filesAt(join(path, name), depth + 1);
     } else if (found.isFile() && found.size <= MAX_BYTES) yield [path, readFileSync(path, "utf8")];
     // Told apart from another one all the same.
@@ -47,6 +50,8 @@ function* filesAt(path: string, depth = 0): Generator<readonly [path: string, te
   }
 }
 
+type Context = Pick<RuntimeContext, "records" | "directory" | "environment">;
+
 interface Place {
   readonly app: AiApp;
   readonly cwd: string;
@@ -55,14 +60,28 @@ interface Place {
 const listFiles = (cwd: string, names: readonly string[]) =>
   foldersFrom(cwd).flatMap((folder) => names.map((name) => join(folder, name)));
 
+const keptAround = (cwd: string) => foldersFrom(realPath(cwd)).flatMap((top) => keptFor(top));
+
+/** What git would run there. */
+function filesForGit(cwd: string) {
+  const { settings, hooks } = runsAtALook(keptAround(cwd));
+  return [
+    ...settings.map((file) => [file.path, textOf(file.settings)] as const),
+    ...[...hooks, ...settings.flatMap(filesNamedIn)].flatMap((path) => [...filesAt(path)]),
+  ];
+}
+
 /** What the person has said to the settings that a session's folder has for its AI app, once for each content. */
-export function createFolderSettings({ records }: Pick<RuntimeContext, "records">, place: () => Place) {
+export function createFolderSettings(context: Context, place: () => Place) {
+  const { records, directory, environment } = context;
   /** Null where the folder has none. */
   function read() {
     const { app, cwd } = place();
-    const found: (readonly [path: string, text: string])[] = [];
+    const found: (readonly [path: string, text: string])[] = filesForGit(cwd);
+    const instructions = listFiles(cwd, app.alone.told);
     for (const path of listFiles(cwd, app.obeys))
-      for (const file of filesAt(path)) if (found.push(file) >= MAX_FILES) break;
+      for (const file of filesAt(path))
+        if (!instructions.some((told) => isWithin(told, file[0])) && found.push(file) >= MAX_FILES) break;
     if (found.length === 0) return null;
     const input = JSON.stringify(
       Object.fromEntries(found.map(([path, text]) => [relative(cwd, path), text])),
@@ -103,6 +122,9 @@ export function createFolderSettings({ records }: Pick<RuntimeContext, "records"
         return identity === null ? [] : [{ path: realPath(path), identity, isHidden: true }];
       });
     },
+    /** With these git runs nothing of that either. */
+    variables: () =>
+      variablesAgainst(keptAround(place().cwd), join(directory, "hooks"), environment.GIT_CONFIG_PARAMETERS),
     /** The instructions that an AI app misses then. */
     words(): string {
       const { app, cwd } = place();

@@ -278,7 +278,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.ask.mcpTool":
     "{agent} would like to {action, select, search {search {target}} read {read {target}} create {create {target}} change {change {target}} delete {delete {target}} send {send {target}} other {use {target}}}.",
   "chat.ask.folderSettings":
-    "This folder brings settings along for {agent}’s AI app. They can run programs on your computer and send your words elsewhere. Say yes only if you trust whoever made the folder.",
+    "This folder brings settings and commands along for {agent}’s AI app or for Git. They can run programs on your computer and send your words elsewhere. Say yes only if you trust whoever made the folder.",
   "chat.ask.useTool": "{agent} would like to use the tool {target}.",
   "chat.ask.previewLabel": "What will happen",
   "chat.ask.previewCut": "This is just the beginning.",

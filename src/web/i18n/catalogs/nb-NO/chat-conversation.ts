@@ -259,7 +259,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.ask.mcpTool":
     "{agent} vil gjerne {action, select, search {søke i {target}} read {lese {target}} create {opprette {target}} change {endre {target}} delete {slette {target}} send {sende {target}} other {bruke {target}}}.",
   "chat.ask.folderSettings":
-    "Denne mappen har med seg innstillinger for KI-appen til {agent}. De kan kjøre programmer på datamaskinen din og sende ordene dine andre steder. Si ja bare hvis du stoler på den som laget mappen.",
+    "Denne mappen har med seg innstillinger og kommandoer for KI-appen til {agent} eller for Git. De kan kjøre programmer på datamaskinen din og sende ordene dine andre steder. Si ja bare hvis du stoler på den som laget mappen.",
   "chat.ask.useTool": "{agent} vil gjerne bruke verktøyet {target}.",
   "chat.ask.previewLabel": "Dette vil skje",
   "chat.ask.previewCut": "Dette er bare begynnelsen.",

@@ -264,7 +264,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.ask.mcpTool":
     "{agent} gostaria de {action, select, search {pesquisar no {target}} read {ler {target}} create {criar {target}} change {alterar {target}} delete {excluir {target}} send {enviar {target}} other {usar o {target}}}.",
   "chat.ask.folderSettings":
-    "Esta pasta traz configurações para o app de IA de {agent}. Elas podem executar programas no seu computador e enviar suas palavras para outro lugar. Diga sim só se você confia em quem criou a pasta.",
+    "Esta pasta traz configurações e comandos para o app de IA de {agent} ou para o Git. Eles podem executar programas no seu computador e enviar suas palavras para outro lugar. Diga sim só se você confia em quem criou a pasta.",
   "chat.ask.useTool": "{agent} gostaria de usar a ferramenta {target}.",
   "chat.ask.previewLabel": "O que vai acontecer",
   "chat.ask.previewCut": "Este é só o começo.",
