@@ -17,6 +17,13 @@ const HookSchema = z
   })
   .refine(({ tool_name, command }) => Boolean(tool_name ?? command));
 
+/** What Claude Code tells before it follows a command that the person wrote, such as "/greet". */
+const CommandSchema = z.object({
+  hook_event_name: z.literal("UserPromptExpansion"),
+  command_name: z.string(),
+  command_source: z.string().nullish(),
+});
+
 /** What stands in a program's place asks like this before it runs it. */
 const ProgramSchema = z.object({ program: z.array(z.string()).min(1), cwd: z.string().min(1) });
 
@@ -28,12 +35,18 @@ export async function answerHook(
 ): Promise<object> {
   const program = ProgramSchema.safeParse(body).data;
   if (program) return { reason: await sessions.checkProgram(session, program.program, program.cwd) };
-  const { hook_event_name, tool_use_id, tool_name, tool_input, command, cwd } = HookSchema.parse(body);
+  const command = CommandSchema.safeParse(body).data;
+  if (command) {
+    const isOfFolder = command.command_source === "projectSettings";
+    const reason = isOfFolder ? await sessions.checkCommand(session, command.command_name) : null;
+    return reason === null ? {} : { decision: "block", reason };
+  }
+  const { hook_event_name, tool_use_id, tool_name, tool_input, command: line, cwd } = HookSchema.parse(body);
   const reason = await sessions.checkCall(session, {
     id: tool_use_id ?? null,
     tool: tool_name ?? "Bash",
     // Copilot tells the input as text.
-    input: tool_name ? read(tool_input) : { command },
+    input: tool_name ? read(tool_input) : { command: line },
     cwd,
   });
   if (reason === null) return {};

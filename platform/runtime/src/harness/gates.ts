@@ -59,7 +59,7 @@ export const claudeGate: MakeGate = ({ url, instead }) => {
     // To delete counts as an edit for it.
     permissions: { ask: DELETING },
     // Commands within a skill's text are no tool calls.
-    hooks: { PreToolUse: asks, PreSkillShellCommand: asks },
+    hooks: { PreToolUse: asks, PreSkillShellCommand: asks, UserPromptExpansion: asks },
     // A project's own settings could switch the hooks off.
     disableAllHooks: false,
     disableAutoMode: "disable",

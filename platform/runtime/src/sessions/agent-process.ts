@@ -125,6 +125,7 @@ export function createAgentProcess(
   return {
     rest,
     servers: starting.servers,
+    hasCommand: starting.hasCommand,
     /** The folders that its fence keeps from it. */
     fenced: () => (agent || opening ? starting.fenced() : []),
     /** Whether it has asked before any of its calls since its start. */

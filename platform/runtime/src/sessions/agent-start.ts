@@ -66,6 +66,7 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
 
   return {
     settleFolder: folder.settle,
+    hasCommand: folder.hasCommand,
     servers: () => servers,
     /** The folders that its fence keeps from it: none where it has a hand on the person's screen, outside the fence. */
     fenced: () => (servers.includes(COMPUTER_SERVER) ? [] : fence.holds()),

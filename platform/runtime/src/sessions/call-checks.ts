@@ -43,6 +43,8 @@ interface CallCheckPorts {
   servers(): readonly string[];
   /** The folders that are kept from the AI app as it runs now. */
   fenced(): readonly FencedFolder[];
+  /** Whether a command is among what the person was asked about before the AI app started. */
+  hasCommand(name: string): boolean;
   /** Null when there is none in which somebody could be asked. */
   turn(): AskingTurn | null;
 }
@@ -62,6 +64,9 @@ interface Decided {
 const UNASKED = "The session ended before this request was answered; ask again.";
 const DENIED = "The user denied this request.";
 const UNREADABLE = "Mivo could not read this chat's limits";
+
+const ELSEWHERE =
+  "This command belongs to a folder of its own. Start a chat in that folder to be asked about its commands.";
 
 const KEPT_ANSWERS = 200;
 const KEPT_FOLDERS = 16;
@@ -230,6 +235,13 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       }
       remember({ ...call, input }, decided.decision);
       return decided.decision === "allow" ? null : decided.reason;
+    },
+
+    /** Why the AI app may not follow a command that a folder has, or null. */
+    command(name: string): string | null {
+      if (ports.hasCommand(name)) return null;
+      tellRefused({ tool: "Skill", ...shownInput(JSON.stringify({ skill: name })) }, ELSEWHERE, null);
+      return ELSEWHERE;
     },
 
     /**

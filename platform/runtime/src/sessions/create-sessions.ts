@@ -364,6 +364,10 @@ export function createSessions(context: RuntimeContext): Sessions {
       find(id);
       return liveSession(id).checkCall(call);
     },
+    async checkCommand(id, name) {
+      find(id);
+      return liveSession(id).checkCommand(name);
+    },
     async checkProgram(id, words, cwd) {
       find(id);
       return liveSession(id).checkProgram(words, cwd);

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, relative } from "node:path";
 import { digestOf } from "@mivo/node/digest";
@@ -125,6 +125,12 @@ export function createFolderSettings(context: Context, place: () => Place) {
     /** With these git runs nothing of that either. */
     variables: () =>
       variablesAgainst(keptAround(place().cwd), join(directory, "hooks"), environment.GIT_CONFIG_PARAMETERS),
+    /** Some apps also find commands further down, and in other folders where they may work. */
+    hasCommand(name: string): boolean {
+      const path = name.replaceAll(":", "/");
+      const files = [`.claude/skills/${path}/SKILL.md`, `.claude/commands/${path}.md`];
+      return listFiles(place().cwd, files).some((file) => existsSync(file));
+    },
     /** The instructions that an AI app misses then. */
     words(): string {
       const { app, cwd } = place();

@@ -150,6 +150,8 @@ export interface Sessions {
   noteTools(id: string): void;
   /** Answers an AI app that asks before a tool call: why it may not run, or null. */
   checkCall(id: string, call: HookedCall): Promise<string | null>;
+  /** Why a command that the person wrote may not be followed, where a folder has it, or null. */
+  checkCommand(id: string, name: string): Promise<string | null>;
   /** Why a program that something in the session's fence starts may not run, or null. */
   checkProgram(id: string, words: readonly string[], cwd: string): Promise<string | null>;
   /** Puts the limits of the session's chat into force; gives the reason where that cannot be. */

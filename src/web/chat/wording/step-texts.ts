@@ -15,6 +15,7 @@ export const LIMIT_BLOCK_DETAILS = {
   unresolved: "limits.blocked.unresolvedWriteDetail",
   limits: "limits.blocked.protectLimitsDetail",
   hard: "limits.blocked.protectHardLimitsDetail",
+  elsewhere: "limits.blocked.elsewhereDetail",
   check: "limits.blocked.mivoCheckDetail",
 } as const satisfies Readonly<Record<MivoStop, MessageKey>>;
 

@@ -212,7 +212,7 @@ export interface HistoryItem extends ItemPlace {
 /** What one of the coworker's own files is for. */
 export type FileRole = "skill" | "limit" | "memory" | "instructions";
 /** Why Mivo's own check stopped a call. */
-export type MivoStop = "unresolved" | "limits" | "hard" | "check";
+export type MivoStop = "unresolved" | "limits" | "hard" | "elsewhere" | "check";
 
 /** A tool call. */
 export interface StepRecord {

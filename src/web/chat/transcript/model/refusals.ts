@@ -10,6 +10,10 @@ export const LIMIT_REFUSAL_TEXTS: ReadonlyMap<string, MivoStop> = new Map([
   ["Never change the files that hold Mivo's limits", "limits"],
   ["Never change the files that hold Mivo's hard limits", "hard"],
   ["Never call an AI app's own server, which asks nobody", "check"],
+  [
+    "This command belongs to a folder of its own. Start a chat in that folder to be asked about its commands.",
+    "elsewhere",
+  ],
   ["Mivo could not read this chat's limits", "check"],
   ["Mivo could not tell which session this is, so it cannot ask for approval; ask again.", "check"],
   ["Mivo could not reach its Runtime to ask for approval; ask again.", "check"],

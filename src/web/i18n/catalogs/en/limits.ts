@@ -6,6 +6,8 @@ export const EN_LIMITS = {
     "Mivo protects its own files. This command would change the files that hold your limits.",
   "limits.blocked.protectHardLimitsDetail":
     "Mivo protects its own files. This command would change an older copy of the files that hold your limits.",
+  "limits.blocked.elsewhereDetail":
+    "This command lies in a folder of its own. Start a chat there, and Mivo asks you about it first.",
   "limits.blocked.mivoCheckDetail": "Mivo’s own check stopped it before it ran.",
   "limits.mode.enforced": "Never allowed. Mivo blocks it.",
   "limits.mode.askFirst": "Asks you first. Mivo checks with you before it happens.",

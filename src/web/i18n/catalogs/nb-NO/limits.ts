@@ -9,6 +9,8 @@ export const NB_LIMITS: Translation<typeof EN_LIMITS> = {
     "Mivo beskytter sine egne filer. Denne kommandoen ville endret filene som inneholder grensene dine.",
   "limits.blocked.protectHardLimitsDetail":
     "Mivo beskytter sine egne filer. Denne kommandoen ville endret en eldre kopi av filene som inneholder grensene dine.",
+  "limits.blocked.elsewhereDetail":
+    "Denne kommandoen ligger i en egen mappe. Start en samtale der, så spør Mivo deg om den først.",
   "limits.blocked.mivoCheckDetail": "Mivos egen sjekk stoppet det før det kjørte.",
   "limits.mode.enforced": "Aldri tillatt. Mivo blokkerer det.",
   "limits.mode.askFirst": "Spør deg først. Mivo sjekker med deg før det skjer.",

@@ -9,6 +9,8 @@ export const PT_LIMITS: Translation<typeof EN_LIMITS> = {
     "O Mivo protege os próprios arquivos. Este comando alteraria os arquivos que guardam seus limites.",
   "limits.blocked.protectHardLimitsDetail":
     "O Mivo protege os próprios arquivos. Este comando alteraria uma cópia antiga dos arquivos que guardam seus limites.",
+  "limits.blocked.elsewhereDetail":
+    "Este comando fica em uma pasta própria. Comece uma conversa lá, e o Mivo pergunta a você sobre ele antes.",
   "limits.blocked.mivoCheckDetail": "A verificação do próprio Mivo impediu isso antes de executar.",
   "limits.mode.enforced": "Nunca permitido. O Mivo bloqueia.",
   "limits.mode.askFirst": "Pergunta antes. O Mivo confirma com você antes de acontecer.",
