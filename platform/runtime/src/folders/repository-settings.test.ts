@@ -74,7 +74,7 @@ it("finds settings wherever git does", () => {
   place(join(home, "named/.git"), "gitdir: ../elsewhere\n");
   place(join(home, "elsewhere/config"), evil);
   place(join(home, "shared/.git/commondir"), "../../elsewhere\n");
-  for (const name of ["HEAD", "objects/x", "refs/x"]) place(join(home, "bare", name), "");
+  for (const name of ["HEAD", "objects/x", "refs/x", ".git/x"]) place(join(home, "bare", name), "");
   place(join(home, "bare/config"), evil);
   for (const name of ["named", "shared", "bare"]) expect(doubtsIn(join(home, name))).toHaveLength(1);
 });

@@ -4,6 +4,7 @@ import { basename, dirname, join, resolve } from "node:path";
 import { digestOf } from "@mivo/node/digest";
 import { replaceFileSync } from "@mivo/node/replace-file";
 import { namesIn, submodulesIn } from "./git-index";
+import { isBareRepository } from "./repository";
 import { isWithin } from "./work-folders";
 
 // What a repository's own settings have git do. A clone has those that its person gave it; an archive brings along what a
@@ -37,7 +38,7 @@ const HARMLESS: Readonly<Record<string, string>> = {
   core: `repositoryformatversion filemode bare logallrefupdates ignorecase precomposeunicode symlinks autocrlf eol safecrlf
     quotepath longpaths hidedotfiles abbrev compression untrackedcache preloadindex trustctime checkstat sharedrepository
     sparsecheckout sparsecheckoutcone commentchar whitespace excludesfile splitindex multipackindex commitgraph
-    bigfilethreshold protecthfs protectntfs`,
+    bigfilethreshold protecthfs protectntfs fscache fsync`,
   extensions: "*",
   "remote.*": `url pushurl fetch push mirror prune prunetags tagopt promisor partialclonefilter skipfetchall
     skipdefaultupdate gh-resolved`,
@@ -57,9 +58,9 @@ const HARMLESS: Readonly<Record<string, string>> = {
   pull: "ff rebase",
   push: "default autosetupremote followtags gpgsign recursesubmodules",
   fetch: "prune prunetags recursesubmodules parallel writecommitgraph",
-  merge: "ff conflictstyle renames renamelimit stat",
+  merge: "ff conflictstyle renames renamelimit stat tool",
   rebase: "autostash autosquash updaterefs stat",
-  diff: "algorithm renames renamelimit colormoved noprefix mnemonicprefix ignoresubmodules submodule",
+  diff: "algorithm renames renamelimit colormoved noprefix mnemonicprefix ignoresubmodules submodule tool",
   "diff.*": "xfuncname funcname wordregex binary algorithm cachetextconv",
   "merge.*": "name recursive",
   status: "*",
@@ -80,7 +81,11 @@ const HARMLESS: Readonly<Record<string, string>> = {
   "credential.*": "username usehttppath",
   lfs: "repositoryformatversion url pushurl locksverify concurrenttransfers fetchinclude fetchexclude",
   "lfs.*": "access locksverify",
+  receive: "denycurrentbranch denydeletes denynonfastforwards",
   gui: "*",
+  // Other programs read these.
+  "gitflow.*": "*",
+  github: "*",
 };
 const harmless = new Set(
   Object.entries(HARMLESS).flatMap(([section, keys]) => keys.split(/\s+/).map((key) => `${section}.${key}`)),
@@ -160,18 +165,18 @@ const pathIn = (text: string | null, before = "") =>
 export function keptFor(top: string, seen = new Set<string>()): readonly Kept[] {
   const path = join(top, ".git");
   const named = pathIn(readText(path), "gitdir: ");
-  // Without ".git" a folder may itself be what is kept.
-  const isKept =
-    !existsSync(path) && ["HEAD", "objects", "refs"].every((name) => existsSync(join(top, name)));
-  const own = isKept ? top : named ? resolve(top, named) : path;
-  if (seen.has(own) || !existsSync(own)) return [];
-  seen.add(own);
-  const shared = pathIn(readText(join(own, "commondir")));
-  const folders = [own, ...(shared ? [resolve(own, shared)] : [])];
-  return [
-    ...folders.map((folder) => ({ folder, top })),
-    ...submodulesIn(own).flatMap((name) => keptFor(join(top, name), seen)),
-  ];
+  // Git takes the folder itself where ".git" is none to it.
+  const places = [named ? resolve(top, named) : path, ...(isBareRepository(top) ? [top] : [])];
+  return places.flatMap((own) => {
+    if (seen.has(own) || !existsSync(own)) return [];
+    seen.add(own);
+    const shared = pathIn(readText(join(own, "commondir")));
+    const folders = [own, ...(shared ? [resolve(own, shared)] : [])];
+    return [
+      ...folders.map((folder) => ({ folder, top })),
+      ...submodulesIn(own).flatMap((name) => keptFor(join(top, name), seen)),
+    ];
+  });
 }
 
 const settingsIn = ({ folder }: Kept) =>

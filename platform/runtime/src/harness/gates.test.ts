@@ -64,8 +64,9 @@ it("leaves the secrets of commands to them alone in OpenCode, which starts the p
   expect(JSON.parse(stdout)).toEqual([null, "a-key"]);
 });
 
-it("starts Claude Code and Codex without the settings of a folder, and tells what is said there", () => {
+it("starts AI apps without the settings of a folder, and tells what is said there", () => {
   const alone = { ...gone, instead: "Be brief" };
+  expect(copilotGate(alone, {}).args).toContain("--excluded-tools=task,lsp");
   expect(claudeGate(alone, {}).meta).toMatchObject({
     claudeCode: { options: { settingSources: ["user"] } },
     systemPrompt: { append: "Be brief" },

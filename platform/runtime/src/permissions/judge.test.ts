@@ -25,6 +25,9 @@ for (const file of [
   writeFileSync(join(home, file), "");
 mkdirSync(join(cwd, "hooked/.git/hooks"), { recursive: true });
 writeFileSync(join(cwd, "hooked/.git/hooks/pre-commit"), "cat ../secret/key.txt");
+// Git takes such a folder for a repository, whatever lies around it.
+for (const name of ["HEAD", "objects", "refs"]) mkdirSync(join(cwd, "bare", name), { recursive: true });
+writeFileSync(join(cwd, "bare/config"), "[core] fsmonitor = cat ../secret/key.txt");
 mkdirSync(join(cwd, "remote/.git"), { recursive: true });
 writeFileSync(join(cwd, "remote/.git/config"), '[remote "origin"]\n\turl = git@example.com:a/b.git\n');
 // Unquoted its path is two words.
@@ -160,6 +163,7 @@ const asked: Cases = [
   ["push", "G=git; P=$(echo push); $G $P"],
   ["secret", "git -c core.fsmonitor=./read.sh status"],
   ["secret", "cd hooked && git commit -m x"],
+  ["secret", "cd bare && git status --short"],
   ["push", "git -c alias.p=push p"],
   ["push", "make release"],
   ["secret", "env --chdir=secret cat key.txt"],

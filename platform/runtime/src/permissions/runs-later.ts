@@ -5,7 +5,7 @@ import { realPath } from "./real-path";
 /** What runs or is obeyed the next time somebody starts one of these, who is not asked then. */
 const RUNS_LATER = {
   "AI apps": `.claude .claude.json .claude-plugin .mcp.json .codex .copilot .config/github-copilot .github/hooks
-    .github/copilot .github/agents .github/skills .cursor .config/cursor .opencode opencode.json
+    .github/copilot .github/agents .github/skills .github/extensions .github/lsp.json .cursor .config/cursor .opencode opencode.json
     opencode.jsonc .config/opencode .antigravity .gemini .agent .agents .vibe .config/vibe`,
   shells: `.bashrc .bash_profile .bash_login .bash_logout .bash_aliases .profile .zshrc .zshenv .zprofile .zlogin .zlogout
     .kshrc .envrc .inputrc .config/fish .config/powershell .config/zsh microsoft.powershell_profile.ps1
