@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
-import { basename, dirname, join, resolve } from "node:path";
+import { basename, dirname, join, resolve, sep } from "node:path";
 import { digestOf } from "@mivo/node/digest";
 import { replaceFileSync } from "@mivo/node/replace-file";
 import { namesIn, submodulesIn } from "./git-index";
@@ -68,8 +68,6 @@ const HARMLESS: Readonly<Record<string, string>> = {
   color: "*",
   "color.*": "*",
   advice: "*",
-  // Only who writes such a word has it run.
-  alias: "*",
   rerere: "*",
   index: "*",
   pack: "*",
@@ -96,6 +94,8 @@ const USUAL = [
   /^core\.fsmonitor=(?:true|false)$/,
   /^core\.pager=(?:cat|less)$/,
   /^pager\.\w+=(?:true|false)$/,
+  // Another name for a command of git's own.
+  /^alias\.[\w-]+=[a-z]/,
   /^submodule\.\*\.update=(?:checkout|rebase|merge|none)$/,
   /^filter\.lfs\.(?:clean=git-lfs clean -- %f|smudge=git-lfs smudge (?:--skip )?-- %f|process=git-lfs filter-process(?: --skip)?|required=true)$/,
 ];
@@ -219,7 +219,7 @@ export const filesNamedIn = ({ path, settings }: DoubtfulFile): readonly string[
 /** What git does instead where the person wants none of it; "" and null run nothing. */
 const INSTEAD: readonly (readonly [RegExp, string])[] = [
   [/^core\.fsmonitor$|^pager\.|^filter\..*\.required$/, "false"],
-  [/^filter\..*\.(?:clean|smudge|process)$|^core\.askpass$|^credential\..*helper$/, ""],
+  [/^filter\..*\.(?:clean|smudge|process)$|^core\.askpass$|^credential\..*helper$|^alias\./, ""],
   [/^diff\..*\.textconv$|^core\.pager$/, "cat"],
   [/^diff\.(?:\*\.command|external)$/, 'f() { diff -u "$2" "$5"; :; }; f'],
   [/^core\.sshcommand$/, "ssh"],
@@ -269,7 +269,10 @@ export function variablesAgainst(all: readonly Kept[], folder: string, before = 
   );
   const quote = (part: string) => `'${part.replace(/['!]/g, "'\\$&'")}'`;
   const words = outermost.map((place) => {
-    const pattern = place.replace(/[*?[\\]/g, "\\$&");
+    const pattern = place
+      .split(sep)
+      .join("/")
+      .replace(/[*?[\\]/g, "\\$&");
     return `${quote(`includeIf.gitdir:${pattern}.path`)}=${quote(file)}`;
   });
   return { GIT_CONFIG_PARAMETERS: [before, ...words].filter(Boolean).join(" ") };

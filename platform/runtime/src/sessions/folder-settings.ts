@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
-import { dirname, join, relative } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { digestOf } from "@mivo/node/digest";
 import { FOLDER_SETTINGS_TOOL } from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
@@ -16,7 +16,7 @@ import { realPath } from "../permissions/real-path";
 
 const ANSWERS = "_folder_answers";
 
-/** What apps keep there for themselves: packages, copies of the project, notes. */
+/** What apps keep for themselves in a folder such as ".claude": packages, copies of the project, notes. */
 const THEIR_OWN =
   `node_modules bun.lock package-lock.json .gitignore worktrees agent-memory scheduled_tasks.lock`.split(" ");
 const MAX_DEPTH = 8;
@@ -40,7 +40,8 @@ function* filesAt(path: string, depth = 0): Generator<readonly [path: string, te
     const found = statSync(path, { throwIfNoEntry: false });
     if (!found) return;
     if (found.isDirectory() && depth < MAX_DEPTH) {
-      const names = readdirSync(path).filter((name) => depth > 0 || !THEIR_OWN.includes(name));
+      const isTheirs = depth === 0 && basename(path).startsWith(".");
+      const names = readdirSync(path).filter((name) => !isTheirs || !THEIR_OWN.includes(name));
       for (const name of names.sort()) yield* filesAt(join(path, name), depth + 1);
     } else if (found.isFile() && found.size <= MAX_BYTES) yield [path, readFileSync(path, "utf8")];
     // Told apart from another one all the same.
