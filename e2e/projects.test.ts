@@ -34,6 +34,8 @@ it("makes a project of the folder that the person picks, and has a teammate work
   await page.getByRole("heading", { name: "Start a thread in Web site" }).waitFor();
   await page.getByRole("textbox", { name: "Message Ana" }).fill("write plan.md: the menu first");
   await page.keyboard.press("Enter");
+  // The folder brings an agent of its own along.
+  await button("Approve").click();
   await page.getByText("I wrote plan.md").waitFor();
   expect(await readFile(join(site, "plan.md"), "utf8")).toBe("the menu first\n");
   const project = page.getByRole("navigation").getByRole("listitem").filter({ hasText: "Web site" });
