@@ -75,7 +75,6 @@ it("quits in time although the Runtime hangs, and leaves nothing of it behind", 
   await writeFile(
     tool,
     `#!/bin/sh
-[ "$1" = __dev-relay ] && cat > /dev/null && exec echo ok
 case "$1" in __store-*) exec "${root}/vendor/mivo/mivo" "$@";; esac
 echo $$ >> "${pids}"
 trap "" TERM INT HUP

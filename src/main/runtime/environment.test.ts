@@ -13,8 +13,10 @@ it("keeps what a person's shell set for a Runtime or a Codex of its own from the
     MIVO_TOKEN: "x",
     codex_home: "/x",
     CODEX_HOME: "/y",
+    MIVO_RELAY_URL: "ws://elsewhere",
   };
-  expect(runtimeEnvironment({ userData: "/data", packaged: false, env }, "/cua", "1.2.3")).toEqual({
+  const location = { userData: "/data", packaged: false, env, relay: "wss://relay/runtime" };
+  expect(runtimeEnvironment(location, "/cua", "1.2.3")).toEqual({
     PATH: "/bin",
     CODEX_HOME: "/data/runtime/engines/codex",
     MIVO_PERSONAL_CODEX_HOME: "/y",
@@ -24,6 +26,7 @@ it("keeps what a person's shell set for a Runtime or a Codex of its own from the
     MIVO_EMBEDDED_IN: "work",
     MIVO_DESKTOP_VERSION: "1.2.3",
     MIVO_CUA_DRIVER: "/cua",
+    MIVO_RELAY_URL: "wss://relay/runtime",
     MIVO_SECRETS_BACKEND: "file",
     MIVO_TELEMETRY: "errors",
   });
@@ -36,7 +39,9 @@ it.each([
   [true, undefined, undefined],
 ])("packaged %s, telemetry %j: %j", (packaged, given, passed) => {
   const env = given === undefined ? {} : { MIVO_TELEMETRY: given };
-  expect(runtimeEnvironment({ userData: "/data", packaged, env }).MIVO_TELEMETRY).toBe(passed);
+  expect(runtimeEnvironment({ userData: "/data", packaged, env, relay: undefined }).MIVO_TELEMETRY).toBe(
+    passed,
+  );
 });
 
 describe("the telemetry policy", () => {

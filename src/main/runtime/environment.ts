@@ -8,6 +8,8 @@ export interface DesktopLocation {
   readonly userData: string;
   readonly packaged: boolean;
   readonly env: NodeJS.ProcessEnv;
+  /** The address of the relay, which the Runtime takes from here alone: coworkers can write its files. */
+  readonly relay: string | undefined;
   /** Whether the Runtime must not send telemetry, as of now. */
   readonly runtimeTelemetryOff?: () => boolean;
 }
@@ -29,7 +31,7 @@ export function runtimeEnvironment(
   driver?: string,
   version?: string,
 ): NodeJS.ProcessEnv {
-  const { env: parent, packaged, runtimeTelemetryOff } = location;
+  const { env: parent, packaged, relay, runtimeTelemetryOff } = location;
   const directory = resolve(runtimeDirectory(location));
   const telemetry = packaged || isTelemetryOff(parent) ? parent.MIVO_TELEMETRY : "errors";
   const env: NodeJS.ProcessEnv = {
@@ -41,6 +43,7 @@ export function runtimeEnvironment(
     MIVO_EMBEDDED_IN: "work",
     ...(parent.CODEX_HOME !== undefined && { MIVO_PERSONAL_CODEX_HOME: parent.CODEX_HOME }),
     ...(version !== undefined && { MIVO_DESKTOP_VERSION: version }),
+    ...(relay !== undefined && { MIVO_RELAY_URL: relay }),
     ...(driver !== undefined && { MIVO_CUA_DRIVER: driver }),
     ...(!packaged && { MIVO_SECRETS_BACKEND: "file" }),
   };

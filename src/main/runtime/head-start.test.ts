@@ -10,7 +10,6 @@ import { type HeadStart, startRuntimeAhead } from "./head-start";
 
 const BY_ITSELF: ProcessRunResult = { status: "failed", message: "run by itself" };
 const WAIT = { timeout: 30_000 };
-const RELAY = "ws://localhost:1";
 const CONNECT = ["daemon", "connect", "--json"];
 
 let root: string;
@@ -26,11 +25,8 @@ async function startAhead(script: string): Promise<ReturnType<HeadStart>> {
   await writeFile(launcher, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   const build = { packaged: false, version: "1.2.0", platform: process.platform };
   const locator = { ...build, resourcesPath: root, appPath: root };
-  return startRuntimeAhead(
-    { userData: root, packaged: false, env: process.env },
-    locator,
-    RELAY,
-  )(async () => BY_ITSELF);
+  const location = { userData: root, packaged: false, env: process.env, relay: undefined };
+  return startRuntimeAhead(location, locator)(async () => BY_ITSELF);
 }
 
 const tool = async () => `exec "${process.execPath}" "${await buildTestRuntime()}" "$@"`;
@@ -39,7 +35,6 @@ it("has one process prepare the daemon and become it", async () => {
   const run = await startAhead(await tool());
   const plan = await run("mivo", ["__store-plan", "preserve-services"]);
   expect(plan).toMatchObject({ code: 0, stdout: JSON.stringify({ root, action: "initialize" }) });
-  expect(await run("mivo", ["__dev-relay"], { stdin: RELAY })).toMatchObject({ stdout: "ok" });
   const connected = await run("mivo", CONNECT, { stdin: "mine" });
   const { url, token } = JSON.parse(connected.status === "exited" ? connected.stdout : "");
   const headers = { authorization: `Bearer ${token}` };

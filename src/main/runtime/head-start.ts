@@ -30,11 +30,9 @@ type WaitingTool = (args: readonly string[], options?: ToolOptions) => Promise<P
 /** Has a runner leave to the waiting process what that can do. */
 export type HeadStart = (run: ProcessRunner) => ProcessRunner;
 
-/** `relay` is the address that the Runtime shall have of the relay. */
 export function startRuntimeAhead(
   location: Omit<DesktopLocation, "home">,
   locator: RuntimeLocator & { readonly version: string },
-  relay: string | undefined,
 ): HeadStart {
   const tool = startWaitingTool(location, locator);
   if (!tool) return (run) => run;
@@ -45,7 +43,6 @@ export function startRuntimeAhead(
   // What every start wants to know is there by the time that it asks.
   give(["--version"]);
   give(["telemetry", "status"]);
-  if (relay !== undefined) give(["__dev-relay"], { stdin: relay });
   give(["__store-plan", storeMode(location.packaged)]);
 
   return (run) =>

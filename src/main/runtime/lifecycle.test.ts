@@ -40,6 +40,7 @@ function open(mode = "", more: Partial<RuntimeOptions> = {}): RuntimeSide {
   const env = runtimeEnvironment({
     userData,
     packaged: true,
+    relay: undefined,
     env: { PATH: process.env.PATH },
     runtimeTelemetryOff: () => isOff,
   });

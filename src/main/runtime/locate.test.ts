@@ -1,7 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { observeHandledErrors } from "../process/errors";
-import { createProcessRunner } from "../process/runner";
-import { applyDevRelayOrExit, DEV_RELAY_UNSUPPORTED } from "./dev-relay";
 import { readRuntimeHealth } from "./health";
 import { chooseMivo, locateCuaDriver, runningMivo } from "./locate";
 
@@ -27,26 +25,4 @@ it("asks the Runtime for its health twice, then reports once", async () => {
   expect(await readRuntimeHealth({ url: "http://127.0.0.1:1", token: "t" }, fetch)).toBeNull();
   expect(fetch).toHaveBeenCalledTimes(2);
   expect(reports).toEqual(["Error: Could not read Runtime telemetry status (HTTP 503)"]);
-});
-
-it.each([
-  ["echo ' ok '", true, []],
-  ["echo ok; exit 1", false, ["Runtime relay configuration failed"]],
-  ["echo unsupported; exit 1", false, [DEV_RELAY_UNSUPPORTED]],
-])("writes the development relay or ends the start: %s", async (script, goesOn, errors) => {
-  const exit = vi.fn();
-  const report = vi.fn();
-  const options = {
-    location: { userData: "/data" },
-    services: { runtimeRelay: "ws://127.0.0.1:1/runtime" },
-    command: "bash",
-    run: (command: string) =>
-      createProcessRunner({ PATH: process.env.PATH })(command, ["--norc", "-c", script]),
-  };
-  expect(await applyDevRelayOrExit(options, { report, exit })).toBe(goesOn);
-  const line = (error: string) => [
-    `Mivo: could not set [relay] url in /data/runtime/runtime.toml: Error: ${error}`,
-  ];
-  expect(report.mock.calls).toEqual(errors.map(line));
-  expect(exit.mock.calls).toEqual(errors.map(() => [1]));
 });

@@ -10,7 +10,7 @@ import { registerOpenLocalPathIpc } from "../files/local-path";
 import type { HostWindow } from "../host";
 import { createProcessRunner } from "../process/runner";
 import { locatedRuntimeEnvironment } from "../runtime/environment";
-import { locateCuaDriver, locateMivo, resourceFolder } from "../runtime/locate";
+import { locateCuaDriver, resourceFolder, runningMivo } from "../runtime/locate";
 import { runtimeDirectory } from "../runtime/paths";
 import { watchDesktopPresence } from "../runtime/presence";
 import { processRunnerWithProxy } from "../runtime/system-proxy";
@@ -35,7 +35,7 @@ export async function continueAfterReady(
   const { telemetry } = diagnostics;
   const { app, channels } = host;
 
-  const services = await startup.services;
+  const { services } = startup;
   if (!services || quit.isQuitting()) return undefined;
 
   registerViewFrameIpc(channels, startup.viewFrames);
@@ -50,7 +50,7 @@ export async function continueAfterReady(
   startup.lifetime.stopAudio = audio.stop;
   registerHealthIpc(channels, diagnostics.health);
 
-  const command = locateMivo(locator);
+  const command = runningMivo(locator);
   const environment = locatedRuntimeEnvironment(location, locator);
   const createRunner = (env: NodeJS.ProcessEnv) => startup.headStart(createProcessRunner(env));
   const run = processRunnerWithProxy(environment, createRunner, audio.phoneCallHost);

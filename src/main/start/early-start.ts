@@ -9,9 +9,7 @@ import type { DesktopHost } from "../host";
 import { writeLogLine } from "../process/log";
 import { createProcessRunner } from "../process/runner";
 import { ownStartTime } from "../process/start-time";
-import { applyDevRelayOrExit } from "../runtime/dev-relay";
 import { type DesktopLocation, locatedRuntimeEnvironment } from "../runtime/environment";
-import { runningMivo } from "../runtime/locate";
 import { createRuntimeTelemetryPolicy } from "../runtime/telemetry-policy";
 import { startDesktopStorage } from "../storage/prepare";
 import { quitWhenAllWindowsClose } from "../window/close-guard";
@@ -38,16 +36,14 @@ export function setUp(early: EarlyStart): void {
   const host = { ...early.host, channels };
   const { app } = host;
   const { platform, env } = process;
-  const userData = app.path("userData");
+  const { userData } = early.location;
   const home = app.path("home");
 
   const formats = readSystemFormats(() => Intl.DateTimeFormat().resolvedOptions(), app.preferredLanguages);
   const telemetryPolicy = createRuntimeTelemetryPolicy(userData, env);
   const location: DesktopLocation = {
+    ...early.location,
     home,
-    userData,
-    packaged: app.packaged,
-    env,
     runtimeTelemetryOff: telemetryPolicy.off,
   };
   const buildId = readOwnBuildId(app.appPath);
@@ -105,16 +101,7 @@ export function setUp(early: EarlyStart): void {
     isQuitting,
     startedAt,
   });
-  const setServices = async () => {
-    const services = primary ? serviceUrlsOrExit(app.argv, build.packaged, startStop(app)) : undefined;
-    if (!services) return undefined;
-    const tool = { location, services, command: runningMivo(locator), run };
-    return (await applyDevRelayOrExit(tool, startStop(app))) ? services : undefined;
-  };
-  // Side by side with the store: a run from the sources keeps its services, whatever becomes of that.
-  const services = setServices();
-  // Without the tool, the store's preparation ends this start.
-  services.catch(() => {});
+  const services = primary ? serviceUrlsOrExit(early.services, startStop(app)) : undefined;
 
   const startup: Startup = {
     host,

@@ -12,7 +12,7 @@ export interface ServiceUrls {
   readonly organizationToken: boolean;
 }
 
-type ServiceUrlsResult =
+export type ServiceUrlsResult =
   { readonly ok: true; readonly urls: ServiceUrls } | { readonly ok: false; readonly message: string };
 
 const PLATFORM_FLAG = "--platform-url=";
@@ -76,11 +76,9 @@ export const startStop = ({ exit }: Pick<HostApp, "exit">): StartStop => ({
 });
 
 export function serviceUrlsOrExit(
-  argv: readonly string[],
-  packaged: boolean,
+  result: ServiceUrlsResult,
   { report, exit }: StartStop,
 ): ServiceUrls | undefined {
-  const result = resolveServiceUrls(argv, packaged);
   if (result.ok) return result.urls;
   report(result.message);
   exit(1);

@@ -50,8 +50,8 @@ export interface Startup {
   readonly links: ReturnLinks;
   /** Whether the user-data folder is ready; false when this start has come to its end. */
   readonly storage: Promise<boolean>;
-  /** Known to the Runtime, too, where it takes its relay from them; nothing when this start has come to its end. */
-  readonly services: Promise<ServiceUrls | undefined>;
+  /** Nothing when this start has come to its end. */
+  readonly services: ServiceUrls | undefined;
   readonly viewFrames: ViewFrameRegistry;
   readonly lifetime: Lifetime;
   readonly quit: QuitState;

@@ -122,7 +122,7 @@ describe("the start", () => {
         },
       },
       build,
-      location: { home: root, userData: root, packaged: false, env: process.env },
+      location: { home: root, userData: root, packaged: false, env: process.env, relay: undefined },
       locator: { ...build, platform: "linux", resourcesPath: appPath, appPath },
       run: createProcessRunner({ ...process.env, MIVO_RUNTIME_DIR: dirname(store) }),
       primary: true,

@@ -1,4 +1,5 @@
 import { RelayReplaceAnswerSchema } from "@mivo/shared/relay/presence";
+import { relayUrl } from "../relay/configuration";
 import { leaveRelay, registerAtRelay, relayHolder, relayOrigin, relayState } from "../relay/relay";
 import { type DeviceCode, SignInRefusal, signInAtRelay } from "../relay/sign-in";
 import { readInstallId } from "../runtime/own-files";
@@ -14,21 +15,24 @@ export async function runRelayCommand(
   terminal: Terminal,
 ): Promise<number | null> {
   const isJson = options.includes("--json");
-  await openSecrets(directory, createKeychain(terminal.environment), FROM_OUTSIDE);
+  const { environment } = terminal;
+  await openSecrets(directory, createKeychain(environment), FROM_OUTSIDE);
+  const url = relayUrl(directory, environment);
   switch (action) {
     case "status": {
-      const state = await currentState(directory);
+      const state = await currentState(directory, url);
       terminal.write(isJson ? JSON.stringify({ state }) : `relay: ${state}`);
       return 0;
     }
     case "logout":
-      await leaveRelay(directory);
+      await leaveRelay(directory, url);
       await daemonRelayState(directory, true);
       return 0;
     case "login": {
       const tell = (line: object, text: string) => terminal.write(isJson ? JSON.stringify(line) : text);
       try {
-        await logIn(directory, options.includes("--confirm-replacement"), terminal, tell);
+        if (url === null) throw new Error("No relay is configured");
+        await logIn(directory, url, options.includes("--confirm-replacement"), terminal, tell);
         return 0;
       } catch (error) {
         const code = error instanceof SignInRefusal ? error.code : "failed";
@@ -41,17 +45,17 @@ export async function runRelayCommand(
   }
 }
 
-const currentState = async (directory: string, isNew = false) =>
-  (await daemonRelayState(directory, isNew)) ?? relayState(directory);
+const currentState = async (directory: string, url: string | null, isNew = false) =>
+  (await daemonRelayState(directory, isNew)) ?? relayState(directory, url);
 
 async function logIn(
   directory: string,
+  url: string,
   confirmReplacement: boolean,
   terminal: Terminal,
   tell: (line: object, text: string) => void,
 ): Promise<void> {
-  const origin = relayOrigin(directory);
-  if (origin === null) throw new Error("No relay is configured");
+  const origin = relayOrigin(url);
   const showCode = ({ user_code, verification_uri, verification_uri_complete }: DeviceCode) =>
     tell(
       { type: "verification", user_code, verification_uri, verification_uri_complete },
@@ -66,7 +70,7 @@ async function logIn(
     if (!isYes(await terminal.readLine())) return tell({ type: "kept", runtime }, `${name} stays connected.`);
   }
   await registerAtRelay(directory, origin, accessToken, runtime_id);
-  const state = await currentState(directory, true);
+  const state = await currentState(directory, url, true);
   tell({ type: "result", state }, `relay: ${state}`);
 }
 

@@ -6,6 +6,7 @@ import type { RuntimeContext } from "../context";
 import { createLimitCompiler } from "../limit-patterns/compile-limits";
 import { createNotices } from "../notices";
 import { createPhoneCalls } from "../phone-calls/phone-calls";
+import { relayUrl } from "../relay/configuration";
 import { createRelayLink } from "../relay/link";
 import { createTokens, newToken, ownerProof, ownerToken, PAGE_ORIGINS, pathOf } from "../runtime/access";
 import { createLog, errorText } from "../runtime/log";
@@ -111,7 +112,10 @@ async function startLocked({
   });
   const mcp = createMcpServer(context, TOOLS);
   const phoneCalls = createPhoneCalls(directory, phoneCallHost ?? null);
-  const relay = createRelayLink(context, () => ({ origin: url, token: tokens.elsewhere }));
+  const relay = createRelayLink(context, relayUrl(directory, environment), () => ({
+    origin: url,
+    token: tokens.elsewhere,
+  }));
 
   const answer = createRoutes({
     context,
@@ -199,7 +203,6 @@ async function startLocked({
   context.learning.start();
   context.limitResumes.start();
   context.chatSearch.start();
-  void relay.renew();
   const process_start = processStart(process.pid) ?? undefined;
   writeDaemonRecord(directory, {
     pid: process.pid,

@@ -1,5 +1,8 @@
-import { expect, it } from "vitest";
-import { setRelayUrl } from "./configuration";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, it, onTestFinished } from "vitest";
+import { relayUrl, setRelayUrl, writeDevRelay } from "./configuration";
 
 const URL = "ws://127.0.0.1:1/runtime";
 
@@ -19,4 +22,17 @@ it.each([
   ['text = """\n[relay]\n"""', null],
 ])("writes the relay's address into %j", (toml, changed) => {
   expect(setRelayUrl(toml, URL)).toBe(changed);
+});
+
+it("believes the application alone where it works for one", () => {
+  const directory = mkdtempSync(join(tmpdir(), "mivo-relay-"));
+  onTestFinished(() => rmSync(directory, { recursive: true }));
+  writeDevRelay(directory, URL);
+  const forApplication = { MIVO_EMBEDDED_IN: "work" };
+  const told = { ...forApplication, MIVO_RELAY_URL: "wss://relay.example/runtime" };
+  expect([{}, forApplication, told].map((environment) => relayUrl(directory, environment))).toEqual([
+    URL,
+    null,
+    "wss://relay.example/runtime",
+  ]);
 });

@@ -38,8 +38,20 @@ function readConfiguration(directory: string): string {
   }
 }
 
-/** The relay's address; null when a configuration names none that can be read. */
-export function readRelayUrl(directory: string): string | null {
+/**
+ * The relay's address; null where there is none. Whoever stands there may do what the person may, and coworkers can write
+ * every file: so a Runtime that works for the application takes the address from that alone, and only one that was started
+ * in a terminal reads its configuration.
+ */
+export function relayUrl(
+  directory: string,
+  { MIVO_EMBEDDED_IN, MIVO_RELAY_URL = "" }: Readonly<Record<string, string | undefined>>,
+): string | null {
+  if (!MIVO_EMBEDDED_IN) return readRelayUrl(directory);
+  return URL.canParse(MIVO_RELAY_URL) ? MIVO_RELAY_URL : null;
+}
+
+function readRelayUrl(directory: string): string | null {
   const table = readConfiguration(directory)
     .split(/^\s*\[\s*relay\s*\].*$/m)[1]
     ?.split(/^\s*\[/m)[0];
@@ -47,7 +59,7 @@ export function readRelayUrl(directory: string): string | null {
   return URL.canParse(url) ? url : null;
 }
 
-/** Lets a Runtime that is run from the sources use a relay for development. */
+/** Lets a Runtime without the application use a relay for development. */
 export function writeDevRelay(directory: string, url: string): "ok" | "unsupported" {
   const file = configurationFile(directory);
   const toml = readConfiguration(directory);

@@ -14,7 +14,6 @@ import { readLocalAccount } from "../account/local-account";
 import type { RuntimeContext } from "../context";
 import { errorText } from "../runtime/log";
 import { secretsOpen } from "../secrets/secret-files";
-import { readRelayUrl } from "./configuration";
 import { hasRelaySignIn, leaveRelay, relaySignIn } from "./relay";
 
 const FIRST_RETRY_MS = 1000;
@@ -39,32 +38,36 @@ export interface RelayLink {
 
 /**
  * Keeps this Runtime connected to the relay while it is signed in there, and answers the calls that come from there: those
- * of the account that is used on this computer, and of no other.
+ * of the account that is used on this computer, and of no other. Whose that is counts only as it was told since this Runtime
+ * began: a coworker can write into the store.
  */
 export function createRelayLink(
   { database, directory, log, notices }: Pick<RuntimeContext, "database" | "directory" | "log" | "notices">,
+  url: string | null,
   runtime: () => Endpoint,
 ): RelayLink {
   const backoff = createBackoff(FIRST_RETRY_MS, LONGEST_RETRY_MS);
   let state: RelayState = "stopped";
   let disconnect = () => {};
   let settle = () => {};
-  /** Whose calls may come over the connection. */
-  let userId: string | undefined;
-  const currentUserId = () => readLocalAccount(database).account?.user_id;
+  /** Whose calls may come over the connection; null until it is told. */
+  let userId: string | undefined | null = null;
 
   /** Signs out of the relay, which would lead somebody else to what is here. */
   function leave(): void {
     disconnect();
     enter("logged_out");
-    leaveRelay(directory).catch((error) =>
+    leaveRelay(directory, url).catch((error) =>
       log("error", "The relay's sign-in cannot be removed", { error: errorText(error) }),
     );
   }
 
   const stopListening = notices.subscribe(({ type }) => {
-    if (type !== "account" || currentUserId() === userId) return;
-    if (currentUserId() === undefined) leave();
+    if (type !== "account") return;
+    const before = userId;
+    userId = readLocalAccount(database).account?.user_id;
+    if (userId === before) return;
+    if (userId === undefined && before !== null) leave();
     else void renew();
   });
 
@@ -99,12 +102,11 @@ export function createRelayLink(
   }
 
   function open(): void {
-    const url = readRelayUrl(directory);
     const signIn = relaySignIn(directory);
-    userId = currentUserId();
-    if (url === null || signIn === null || userId === undefined) {
-      const isLocked = url !== null && userId !== undefined && hasRelaySignIn(directory);
-      if (isLocked) tryLater();
+    if (url === null || signIn === null || !userId) {
+      const isLocked = url !== null && userId && hasRelaySignIn(directory);
+      if (userId === null) enter("stopped");
+      else if (isLocked) tryLater();
       else enter(url === null ? "disabled" : "logged_out");
       return;
     }
@@ -171,11 +173,7 @@ export function createRelayLink(
   }
 
   return {
-    state() {
-      // The relay may have been set up since.
-      if (state === "disabled") connect();
-      return state;
-    },
+    state: () => state,
     renew,
     stop() {
       stopListening();

@@ -178,6 +178,26 @@ it.each([
   }
 });
 
+it("leads from elsewhere to nothing for an account that somebody merely wrote into the store", async () => {
+  const { account } = await adaElsewhere();
+  const office = computer("office", { onCode: person(true) });
+  await office("__dev-relay", `${services.origin.replace("http", "ws")}/runtime`);
+  const daemon = (await startDaemon({ directory: join(home, "office") })) as Daemon;
+  const write = () =>
+    daemon.context.database
+      .prepare("UPDATE app_local_account SET account_json = ?")
+      .run(JSON.stringify(account));
+  try {
+    write();
+    expect((await office(LOGIN)).lines.at(-1)).toEqual({ type: "result", state: "stopped" });
+    await useAccount(daemon, { user_id: "bo", organization_id: "o" });
+    write();
+    expect((await office(LOGIN)).lines.at(-1)).toEqual({ type: "result", state: "logged_out" });
+  } finally {
+    await daemon.stop();
+  }
+});
+
 it("says that the person declined", async () => {
   const office = computer("office", { onCode: person(false) });
   await office("__dev-relay", `${services.origin.replace("http", "ws")}/runtime`);

@@ -2,7 +2,6 @@ import { hostname } from "node:os";
 import { type RelayState, type RuntimePresence, RuntimePresenceSchema } from "@mivo/shared/relay/presence";
 import { z } from "zod";
 import { hasSecret, readSecret, removeSecret, writeSecret } from "../secrets/secret-files";
-import { readRelayUrl } from "./configuration";
 
 const TOKEN = "relay";
 /** The application asks for the state while a person looks on. */
@@ -12,11 +11,8 @@ const HolderSchema = z.object({ runtime: RuntimePresenceSchema.nullable() });
 const RegistrationSchema = z.object({ token: z.string().min(1) });
 const SelfSchema = z.object({ replaced: z.boolean() });
 
-/** The relay's web address; null when none is configured. */
-export function relayOrigin(directory: string): string | null {
-  const url = readRelayUrl(directory);
-  return url === null ? null : new URL(url.replace(/^ws/, "http")).origin;
-}
+/** The web address of a relay. */
+export const relayOrigin = (url: string): string => new URL(url.replace(/^ws/, "http")).origin;
 
 const call = (origin: string, path: string, token: string, init: RequestInit = {}) =>
   fetch(new URL(path, origin), { ...init, headers: { authorization: `Bearer ${token}` } });
@@ -50,15 +46,14 @@ export async function registerAtRelay(
 }
 
 /** How it stands while no daemon runs, which alone keeps up the connection. */
-export async function relayState(directory: string): Promise<RelayState> {
-  const origin = relayOrigin(directory);
-  if (origin === null) return "disabled";
+export async function relayState(directory: string, url: string | null): Promise<RelayState> {
+  if (url === null) return "disabled";
   if (!hasRelaySignIn(directory)) return "logged_out";
   const token = relaySignIn(directory);
   if (token === null) return "backoff";
   try {
     const signal = AbortSignal.timeout(ANSWER_MS);
-    const response = await call(origin, "/relay/runtime/self", token, { signal });
+    const response = await call(relayOrigin(url), "/relay/runtime/self", token, { signal });
     if (response.status === 401) return "login_required";
     return (await readReply(SelfSchema, response)).replaced ? "replaced" : "stopped";
   } catch {
@@ -66,11 +61,10 @@ export async function relayState(directory: string): Promise<RelayState> {
   }
 }
 
-export async function leaveRelay(directory: string): Promise<void> {
-  const origin = relayOrigin(directory);
+export async function leaveRelay(directory: string, url: string | null): Promise<void> {
   const token = relaySignIn(directory);
   removeSecret(directory, TOKEN);
   // Without an answer the relay still knows this computer, but the computer can no longer speak for the account.
-  if (origin !== null && token !== null)
-    await call(origin, "/relay/runtime/self", token, { method: "DELETE" }).catch(() => undefined);
+  if (url !== null && token !== null)
+    await call(relayOrigin(url), "/relay/runtime/self", token, { method: "DELETE" }).catch(() => undefined);
 }
