@@ -3,6 +3,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { promisify } from "node:util";
+import { findFenceObstacle } from "@mivo/node/fence";
 import { filesBelow } from "@mivo/node/files-below";
 import { type Browser, chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
@@ -129,6 +130,12 @@ it("comes back with the person signed in, and with what they typed to the very e
   await composer().pressSequentially("And a good evening");
   await mivo.stop();
   mivo = await start();
+  if ((await findFenceObstacle()) !== null) {
+    // Coworkers could read whatever would keep the sign-in here.
+    await mivo.page.getByText("no open keychain").waitFor();
+    await mivo.page.getByRole("button", { name: "Continue in browser" }).focus();
+    await continueInBrowser(1);
+  }
   await sidebar().getByRole("link", { name: "Good morning" }).click();
   await expect.poll(() => composer().inputValue()).toBe("And a good evening");
 });

@@ -579,10 +579,9 @@ export interface HostSafeStorage {
   isAvailable(): boolean;
   /** Where the key lives; "basic_text" protects nothing. */
   backend(): SafeStorageBackend;
-  encrypt(text: string): Uint8Array;
-  decrypt(bytes: Uint8Array): string;
-  encryptAsync(text: string): Promise<Uint8Array>;
-  decryptAsync(bytes: Uint8Array): Promise<string>;
+  encrypt(text: string): Promise<Uint8Array>;
+  /** Null where the system has not kept the key until now, or does not give it out. */
+  decrypt(bytes: Uint8Array): Promise<string | null>;
 }
 
 export type SafeStorageBackend =

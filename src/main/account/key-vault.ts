@@ -24,7 +24,7 @@ interface RuntimeKeyedVault {
 export function openRuntimeKeyedVault(
   file: string,
   /** Reads the file of a build that used the system's credential store; the system may ask the person. */
-  decryptLegacy: (bytes: Uint8Array) => Promise<string>,
+  decryptLegacy: (bytes: Uint8Array) => Promise<string | null>,
 ): RuntimeKeyedVault {
   let unlockedBy: Uint8Array | undefined;
 
@@ -66,6 +66,7 @@ export function openRuntimeKeyedVault(
       },
       save: async (account) => write(currentKey(), account),
       clear: () => rm(file, { force: true }),
+      hasLost: () => false,
     },
   };
 }
@@ -73,9 +74,9 @@ export function openRuntimeKeyedVault(
 const open = (key: Uint8Array, bytes: Buffer) => unseal(key, bytes.subarray(MAGIC.length), MAGIC);
 const isKeyed = (bytes: Buffer) => bytes.subarray(0, MAGIC.length).equals(MAGIC);
 
-function readAccount(text: string): StoredAccount {
+function readAccount(text: string | null): StoredAccount {
   try {
-    return AccountVaultSchema.parse(JSON.parse(text));
+    return AccountVaultSchema.parse(JSON.parse(text ?? ""));
   } catch (cause) {
     throw new Error("secure_storage", { cause });
   }

@@ -17,10 +17,11 @@ const { createAccountService } = await import("./service");
 const { signInWithBrowser } = await import("./sign-in");
 const { accountFilePath, openAccountVault } = await import("./vault");
 
-/** Seals a text for this test alone; a key ring that was reset gives another one. */
-function testStorage(secret = "key"): HostSafeStorage {
-  const encrypt = (text: string) => Buffer.from(`${secret}:${Buffer.from(text).toString("hex")}`);
-  const decrypt = (bytes: Uint8Array) => {
+/** Seals a text for this test alone; a key ring that was reset gives another one, or has none any more. */
+function testStorage(secret: string | null = "key"): HostSafeStorage {
+  const encrypt = async (text: string) => Buffer.from(`${secret}:${Buffer.from(text).toString("hex")}`);
+  const decrypt = async (bytes: Uint8Array) => {
+    if (secret === null) return null;
     const [key, text = ""] = Buffer.from(bytes).toString().split(":");
     if (key !== secret) throw new Error("wrong key");
     return Buffer.from(text, "hex").toString();
@@ -30,8 +31,6 @@ function testStorage(secret = "key"): HostSafeStorage {
     backend: () => "secret_service",
     encrypt,
     decrypt,
-    encryptAsync: async (text) => encrypt(text),
-    decryptAsync: async (bytes) => decrypt(bytes),
   };
 }
 
@@ -288,6 +287,13 @@ describe("a stored account", () => {
     expect(await ask("read")).toEqual(signedOut);
     expect(heard.opened).toEqual([]);
     await expect(readFile(accountFilePath(folder))).rejects.toThrow("ENOENT");
+  });
+
+  it("whose key is gone says so until somebody signs in", async () => {
+    await signInOnce();
+    const { ask } = start({ storage: testStorage(null) });
+    expect(await ask("read")).toEqual({ ...signedOut, lost: true });
+    expect(await ask("signIn")).toEqual(signedIn());
   });
 
   it("that cannot be read any more keeps nobody from signing in or out", async () => {

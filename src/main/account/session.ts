@@ -193,7 +193,12 @@ export function createAccountSession(options: SessionOptions) {
 
   return {
     /** Whose account the page shows. */
-    state: () => ({ account: view, offline: isOffline, ...(profile && { profile }) }),
+    state: () => ({
+      account: view,
+      offline: isOffline,
+      ...(profile && { profile }),
+      ...(vault.hasLost() && { lost: true as const }),
+    }),
     isConfirmed: () => isConfirmed,
     isOffline: () => isOffline,
     stored: () => stored,

@@ -34,6 +34,8 @@ export interface AccountVault {
   read(): Promise<StoredAccount | null>;
   save(account: StoredAccount): Promise<void>;
   clear(): Promise<void>;
+  /** Whether somebody was signed in, and the system could not keep that until now. */
+  hasLost(): boolean;
 }
 
 export const accountFilePath = (folder: string): string => join(folder, "account.enc");
@@ -57,18 +59,26 @@ export function openAccountVault(
     const isPlain = platform === "linux" && storage.backend() === "basic_text";
     if (!storage.isAvailable() || isPlain) throw new SecureStorageError();
   };
+  let isLost = false;
   return {
     async read() {
       const bytes = await readFileOrNull(file);
       if (!bytes) return null;
       await assertAvailable();
-      return AccountVaultSchema.parse(JSON.parse(storage.decrypt(bytes)));
+      const text = await storage.decrypt(bytes);
+      isLost = text === null;
+      return text === null ? null : AccountVaultSchema.parse(JSON.parse(text));
     },
     async save(account) {
       await assertAvailable();
-      await writePrivateFile(file, storage.encrypt(JSON.stringify(account)));
+      await writePrivateFile(file, await storage.encrypt(JSON.stringify(account)));
+      isLost = false;
     },
-    clear: () => rm(file, { force: true }),
+    async clear() {
+      await rm(file, { force: true });
+      isLost = false;
+    },
+    hasLost: () => isLost,
   };
 }
 

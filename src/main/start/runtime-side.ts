@@ -22,9 +22,7 @@ export async function openRuntimeSide(
   const { app, safeStorage } = host;
   const file = accountFilePath(location.userData);
   const keyed =
-    build.packaged && platform === "darwin"
-      ? openRuntimeKeyedVault(file, safeStorage.decryptAsync)
-      : undefined;
+    build.packaged && platform === "darwin" ? openRuntimeKeyedVault(file, safeStorage.decrypt) : undefined;
   const vault = keyed?.vault ?? openAccountVault(file, safeStorage, platform, app.whenReady);
   if (!keyed) await telemetryPolicy.seedFromVault(vault);
 

@@ -53,7 +53,7 @@ export async function runAccountOperation(request: AccountRequest): Promise<bool
   return reply.ok;
 }
 
-export function applyAccountReply({ account, offline, emailLink, profile }: Accepted): void {
+export function applyAccountReply({ account, offline, emailLink, profile, lost }: Accepted): void {
   const known = accountStore.getSnapshot();
   // What is remembered of the account cannot say that this version serves again.
   if (known.error === "update_required" && offline) return;
@@ -72,6 +72,7 @@ export function applyAccountReply({ account, offline, emailLink, profile }: Acce
     offline,
     error: null,
     ...(emailLink && { emailLink }),
+    ...(lost && { lost }),
   });
 }
 

@@ -34,12 +34,12 @@ interface WelcomeProps {
 
 function Welcome({ ref, handoff }: WelcomeProps) {
   const { text } = useI18n();
-  const { phase, error } = useAccount();
+  const { phase, error, lost } = useAccount();
   const { active } = useAccountFlow();
   const { browserHandoff = false, signIn: canSignIn = false } = bridgeOf()?.features ?? {};
   const isWaiting = handoff === "waiting";
   const look = isWaiting ? WAITING : error ? FAILED : WELCOME;
-  const body = browserHandoff ? "signIn.body" : "signIn.web.body";
+  const body = lost ? "signIn.lost" : browserHandoff ? "signIn.body" : "signIn.web.body";
   return (
     <main ref={ref} className="flex w-filter-panel max-w-full flex-col items-center gap-space-24 text-center">
       <SignInErrorNotice />

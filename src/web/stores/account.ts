@@ -19,6 +19,8 @@ export interface AccountState {
   readonly error: AccountRefusal | null;
   /** Present while an e-mail address has to be confirmed. */
   readonly emailLink?: EmailLink;
+  /** Present where the computer could not keep the person signed in. */
+  readonly lost?: true;
 }
 
 export const SIGNED_OUT: AccountState = { phase: "signedOut", account: null, offline: false, error: null };

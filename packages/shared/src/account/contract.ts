@@ -109,6 +109,8 @@ export const AccountReplySchema = z.discriminatedUnion("ok", [
     offline: z.boolean(),
     profile: ProfileSchema.optional(),
     emailLink: EmailLinkSchema.optional(),
+    /** Somebody was signed in, and this computer could not keep that until now. */
+    lost: z.literal(true).optional(),
     /** When a further e-mail code can be asked for (milliseconds since the epoch). */
     retryAt: z.number().optional(),
   }),

@@ -1,35 +1,28 @@
-import { randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
-import { dirname } from "node:path";
-import { createFileSync } from "@mivo/node/create-file";
+import { findFenceObstacle } from "@mivo/node/fence";
+import { createKeptKey } from "@mivo/node/kept-key";
+import type { Keychain } from "@mivo/node/keychain";
 import { seal, unseal } from "@mivo/node/sealed";
-import type { HostSafeStorage } from "../../../../src/main/host";
+import type { HostSafeStorage, SafeStorageBackend } from "../../../../src/main/host";
 
-/** Encrypts with a key that lies in a file of its own, which only this person can read. */
-export function createSafeStorage(keyFile: string): HostSafeStorage {
-  let known: Buffer | null = null;
-  const key = () => {
-    known ??= readOrCreateKey(keyFile);
-    return known;
-  };
+const KEYCHAINS: Partial<Record<NodeJS.Platform, SafeStorageBackend>> = {
+  darwin: "keychain",
+  win32: "data_protection",
+};
 
-  const encrypt = (text: string): Uint8Array => seal(key(), text);
-  const decrypt = (bytes: Uint8Array): string => unseal(key(), bytes);
-
+/** Seals with one key, which lies in a file only where a fence keeps coworkers from what that opens. */
+export function createSafeStorage(
+  keyFile: string,
+  keychain: Keychain | null,
+  canHide = async () => (await findFenceObstacle()) === null,
+): HostSafeStorage {
+  const key = createKeptKey(keyFile, keychain, canHide);
   return {
     isAvailable: () => true,
-    backend: () => "key_file",
-    encrypt,
-    decrypt,
-    encryptAsync: async (text) => encrypt(text),
-    decryptAsync: async (bytes) => decrypt(bytes),
+    backend: () => (keychain ? (KEYCHAINS[process.platform] ?? "secret_service") : "key_file"),
+    encrypt: async (text) => seal(await key.findOrMake(), text),
+    async decrypt(bytes) {
+      const found = await key.find();
+      return found && unseal(found, bytes);
+    },
   };
-}
-
-function readOrCreateKey(path: string): Buffer {
-  if (!existsSync(path)) {
-    mkdirSync(dirname(path), { recursive: true });
-    createFileSync(path, randomBytes(32), { mode: 0o600 });
-  }
-  return readFileSync(path);
 }

@@ -1,9 +1,9 @@
+import { createKeychain } from "@mivo/node/keychain";
 import { RelayReplaceAnswerSchema } from "@mivo/shared/relay/presence";
 import { relayUrl } from "../relay/configuration";
 import { leaveRelay, registerAtRelay, relayHolder, relayOrigin, relayState } from "../relay/relay";
 import { type DeviceCode, SignInRefusal, signInAtRelay } from "../relay/sign-in";
 import { readInstallId } from "../runtime/own-files";
-import { createKeychain } from "../secrets/keychain";
 import { FROM_OUTSIDE, openSecrets } from "../secrets/secret-files";
 import type { Terminal } from "./command-line";
 import { daemonRelayState } from "./daemon-process";

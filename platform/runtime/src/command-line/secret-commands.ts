@@ -1,7 +1,7 @@
+import { createKeychain, KeychainRefusal } from "@mivo/node/keychain";
 import { SecretIntakeSchema } from "@mivo/shared/connectors/credentials";
 import { parseJson } from "@mivo/shared/values/json";
 import { z } from "zod";
-import { createKeychain, KeychainRefusal } from "../secrets/keychain";
 import { FROM_OUTSIDE, openSecrets } from "../secrets/secret-files";
 import { createSecretValues } from "../secrets/secret-values";
 import type { Terminal } from "./command-line";

@@ -1,4 +1,5 @@
 import { dirname } from "node:path";
+import { createKeychain } from "@mivo/node/keychain";
 import { createMachinePolicy } from "../account/machine-policy";
 import { createOwnership } from "../account/ownership";
 import { createAiAccounts } from "../ai-accounts/ai-accounts";
@@ -23,7 +24,6 @@ import type { Tokens } from "../runtime/access";
 import { errorText } from "../runtime/log";
 import { createSchedules } from "../schedules/schedules";
 import { createChatSearch } from "../search/chat-search";
-import { createKeychain } from "../secrets/keychain";
 import { createProjectSecrets } from "../secrets/project-secrets";
 import { openSecrets } from "../secrets/secret-files";
 import { createSecretValues } from "../secrets/secret-values";

@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, realpathSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { FENCE_START, findFenceObstacle } from "@mivo/node/fence";
 import { repositoryTop } from "../folders/repository";
 import { keptFor, variablesAgainst } from "../folders/repository-settings";
 import { isWithin } from "../folders/work-folders";
@@ -13,9 +13,6 @@ import { type Held, holdInFence } from "./stand-ins";
 const PROBE_MS = 15_000;
 /** The history of a large repository may take longer; then more is asked. */
 const GIT_MS = 5000;
-
-/** Bubblewrap as the system has it: one that lies where coworkers can write would be no fence. */
-const BUBBLEWRAP = "/usr/bin/bwrap";
 
 /**
  * What AI apps need of the Runtime folder; nothing else of Mivo's own can be seen. They only read the programs that they
@@ -34,9 +31,6 @@ const SHARED: readonly (readonly ["--bind" | "--ro-bind", string])[] = [
   ["--bind", "engines/codex"],
   ["--bind", "engines/opencode"],
 ];
-
-/** Without rights of its own in it, nobody can take it down from inside or look out through other processes. */
-const START = [BUBBLEWRAP, "--unshare-user", "--cap-drop", "ALL", "--dev-bind", "/", "/"] as const;
 
 /** Where coworkers work. */
 const WORK = ["coworkers", "scratch", "attachments/given"];
@@ -73,25 +67,21 @@ interface Fenced {
 }
 
 function tryFence(words: readonly string[]): Promise<ProgramEnd | null> {
-  const [program, ...start] = START;
+  const [program, ...start] = FENCE_START;
   const options = { env: {}, cwd: "/", timeoutMs: PROBE_MS };
   return runToEnd(program, [...start, ...words, "--", "true"], options);
 }
 
 async function findFence(missing: Fenced["missing"]): Promise<boolean> {
   if (process.platform !== "linux") return false;
-  if (!existsSync(BUBBLEWRAP)) {
-    missing("Bubblewrap is not installed");
-    return false;
-  }
-  const end = await tryFence(["--perms", "0000", "--tmpfs", tmpdir()]);
-  if (end?.code !== 0) missing(end?.errorOutput || "Bubblewrap did not start");
-  return end?.code === 0;
+  const obstacle = await findFenceObstacle();
+  if (obstacle !== null) missing(obstacle);
+  return obstacle === null;
 }
 
 let works: Promise<boolean> | undefined;
 
-/** Some systems let ordinary people make none, and many containers nobody. */
+/** Asked once: it does not change while this runs. */
 export function canFence(missing: Fenced["missing"]): Promise<boolean> {
   works ??= findFence(missing);
   return works;
@@ -164,7 +154,7 @@ function wordsAround(
     isWithin(own, path) && !shared.some(([, folder]) => isWithin(folder, path));
   const isShared = (path: string) => shared.some(([, folder]) => path !== folder && isWithin(folder, path));
   return [
-    ...START,
+    ...FENCE_START,
     ...above.filter((path) => !isWithin(own, path)).flatMap(inPlace),
     ...closed,
     "--tmpfs",

@@ -1,8 +1,8 @@
 import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
+import { createKeychain, KeychainRefusal } from "@mivo/node/keychain";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { createKeychain, KeychainRefusal } from "./keychain";
 import { openSecrets, readSecret, secretsOpen, writeSecret } from "./secret-files";
 import { createSecretValues } from "./secret-values";
 

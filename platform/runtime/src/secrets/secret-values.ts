@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import type { Keychain } from "./keychain";
+import type { Keychain } from "@mivo/node/keychain";
 import { hasSecret, readSecret, removeSecret, secretsOpen, writeSecret } from "./secret-files";
 
 /** The values of projects' secrets, each sealed with a key that the system's keychain holds where there is one. */

@@ -2,6 +2,8 @@ export const EN_SIGN_IN = {
   "signIn.title": "Sign in to Mivo",
   "signIn.body":
     "Mivo opens your web browser so you can sign in. New to Mivo? The same button creates your account.",
+  "signIn.lost":
+    "You’re signed out: this computer has no open keychain where Mivo could keep your sign-in. Sign in again to go on.",
   "signIn.continue": "Continue in browser",
   "signIn.welcome": "Welcome to Mivo! 👋",
   "signIn.unavailable": "Sign-in isn’t available here yet.",

@@ -5,6 +5,8 @@ export const NB_SIGN_IN: Translation<typeof EN_SIGN_IN> = {
   "signIn.title": "Logg inn på Mivo",
   "signIn.body":
     "Mivo åpner nettleseren, så du kan logge inn. Ny i Mivo? Den samme knappen oppretter kontoen din.",
+  "signIn.lost":
+    "Du er logget ut: Denne datamaskinen har ingen åpen nøkkelring der Mivo kan ta vare på innloggingen din. Logg inn igjen for å fortsette.",
   "signIn.continue": "Fortsett i nettleseren",
   "signIn.welcome": "Velkommen til Mivo! 👋",
   "signIn.unavailable": "Innlogging er ikke tilgjengelig her ennå.",

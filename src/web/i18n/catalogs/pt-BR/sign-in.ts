@@ -5,6 +5,8 @@ export const PT_SIGN_IN: Translation<typeof EN_SIGN_IN> = {
   "signIn.title": "Entrar no Mivo",
   "signIn.body":
     "O Mivo abre o navegador para você entrar. Primeira vez no Mivo? O mesmo botão cria sua conta.",
+  "signIn.lost":
+    "Você saiu: este computador não tem um chaveiro aberto onde o Mivo possa guardar seu login. Entre novamente para continuar.",
   "signIn.continue": "Continuar no navegador",
   "signIn.welcome": "Boas-vindas ao Mivo! 👋",
   "signIn.unavailable": "O login ainda não está disponível aqui.",
