@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { findFenceObstacle } from "@mivo/node/fence";
 import { askKeychain, giveToKeychain } from "@mivo/node/kept-key";
 import type { Keychain } from "@mivo/node/keychain";
 import { replaceFileSync } from "@mivo/node/replace-file";
@@ -71,6 +72,8 @@ interface OpenOptions {
   /** Only the daemon, of which there is one for each folder, gives the keychain what that does not have yet. */
   readonly isDaemon: boolean;
   readonly failed: (error: unknown) => void;
+  /** Whether a fence keeps coworkers from the key that lies beside the files. */
+  readonly canHide?: () => Promise<boolean>;
 }
 
 /** For a command beside the daemon. What cannot be opened is told where it is missing. */
@@ -80,7 +83,7 @@ export const FROM_OUTSIDE: OpenOptions = { isDaemon: false, failed() {} };
 export function openSecrets(
   directory: string,
   keychain: Keychain | null,
-  { isDaemon, failed }: OpenOptions,
+  { isDaemon, failed, canHide = async () => (await findFenceObstacle()) === null }: OpenOptions,
 ): Promise<void> {
   const ticket = fileOf(directory, TICKET);
   const isKept = () => existsSync(ticket);
@@ -88,11 +91,11 @@ export function openSecrets(
     const beside = readKeyBeside(directory);
     if (!keychain || !(isKept() || (isDaemon && beside))) return;
     state.askedAt = Date.now();
-    if (!isKept()) state.key = beside && (await giveToKeychain(ticket, beside, keychain)) ? beside : null;
-    else {
-      state.key = await askKeychain(ticket, keychain);
-      if (state.key && isDaemon) takeOver(directory, state.key);
-    }
+    const wasKept = isKept();
+    if (wasKept) state.key = await askKeychain(ticket, keychain);
+    else if (beside && (await giveToKeychain(ticket, beside, keychain))) state.key = beside;
+    // Some keychains forget when the person logs out, so the key stays beside the files until a later start if it can.
+    if (state.key && isDaemon && (wasKept || !(await canHide()))) takeOver(directory, state.key);
   }
   const state: Opened = {
     key: null,

@@ -65,8 +65,9 @@ it.skipIf(process.platform === "win32")(
   async () => {
     const directory = join(home, "runtime");
     const failed = (error: unknown) => expect.fail(String(error));
+    const canHide = async () => true;
     const start = (...environment: Parameters<typeof keychain>) =>
-      openSecrets(directory, keychain(...environment), { isDaemon: true, failed });
+      openSecrets(directory, keychain(...environment), { isDaemon: true, failed, canHide });
     const hasKeyBeside = () => readdirSync(join(directory, "secrets")).includes("key");
     const lock = join(store(), "locked");
 
@@ -95,5 +96,17 @@ it.skipIf(process.platform === "win32")(
     await secretsOpen(directory);
     expect([readSecret(directory, "one"), readSecret(directory, "two")]).toEqual(["first", "second"]);
     expect(hasKeyBeside()).toBe(false);
+  },
+);
+
+it.skipIf(process.platform === "win32")(
+  "leaves no key beside the secrets that coworkers could read",
+  async () => {
+    const directory = join(home, "runtime");
+    const failed = (error: unknown) => expect.fail(String(error));
+    writeSecret(directory, "one", "first");
+    await openSecrets(directory, keychain(), { isDaemon: true, failed, canHide: async () => false });
+    expect(readdirSync(join(directory, "secrets")).sort()).toEqual(["key_ticket", "one"]);
+    expect(readSecret(directory, "one")).toBe("first");
   },
 );
