@@ -1,3 +1,4 @@
+import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { Database } from "better-sqlite3";
@@ -96,7 +97,7 @@ export type Notice =
     }
   | { readonly type: "tools" }
   /** The application has said whose account is used on this computer: another one than before, or still the same. */
-  | { readonly type: "account"; readonly isAnother: boolean };
+  | { readonly type: "account"; readonly account: RecordOwner | null; readonly isAnother: boolean };
 
 export interface Notices {
   publish(notice: Notice): void;

@@ -10,7 +10,6 @@ import type { RelayState } from "@mivo/shared/relay/presence";
 import { createBackoff } from "@mivo/shared/values/backoff";
 import { parseJson } from "@mivo/shared/values/json";
 import { WebSocket } from "ws";
-import { readLocalAccount } from "../account/local-account";
 import type { RuntimeContext } from "../context";
 import { errorText } from "../runtime/log";
 import { secretsOpen } from "../secrets/secret-files";
@@ -42,7 +41,7 @@ export interface RelayLink {
  * began: a coworker can write into the store.
  */
 export function createRelayLink(
-  { database, directory, log, notices }: Pick<RuntimeContext, "database" | "directory" | "log" | "notices">,
+  { directory, log, notices }: Pick<RuntimeContext, "directory" | "log" | "notices">,
   url: string | null,
   runtime: () => Endpoint,
 ): RelayLink {
@@ -62,10 +61,10 @@ export function createRelayLink(
     );
   }
 
-  const stopListening = notices.subscribe(({ type }) => {
-    if (type !== "account") return;
+  const stopListening = notices.subscribe((notice) => {
+    if (notice.type !== "account") return;
     const before = userId;
-    userId = readLocalAccount(database).account?.user_id;
+    userId = notice.account?.user_id;
     if (userId === before) return;
     if (userId === undefined && before !== null) leave();
     else void renew();

@@ -183,15 +183,12 @@ it("leads from elsewhere to nothing for an account that somebody merely wrote in
   const office = computer("office", { onCode: person(true) });
   await office("__dev-relay", `${services.origin.replace("http", "ws")}/runtime`);
   const daemon = (await startDaemon({ directory: join(home, "office") })) as Daemon;
-  const write = () =>
-    daemon.context.database
-      .prepare("UPDATE app_local_account SET account_json = ?")
-      .run(JSON.stringify(account));
+  const ada = `UPDATE app_local_account SET account_json = '${JSON.stringify(account)}'`;
   try {
-    write();
+    daemon.context.database.exec(ada);
     expect((await office(LOGIN)).lines.at(-1)).toEqual({ type: "result", state: "stopped" });
+    daemon.context.database.exec(`CREATE TRIGGER hers AFTER UPDATE ON app_local_account BEGIN ${ada}; END`);
     await useAccount(daemon, { user_id: "bo", organization_id: "o" });
-    write();
     expect((await office(LOGIN)).lines.at(-1)).toEqual({ type: "result", state: "logged_out" });
   } finally {
     await daemon.stop();

@@ -137,7 +137,7 @@ describe("an AI app that gets ready while the first message is written", () => {
     ["the page goes", ({ client }: TestClient) => client.close()],
     [
       "the person signs out",
-      () => runtime.daemon.context.notices.publish({ type: "account", isAnother: true }),
+      () => runtime.daemon.context.notices.publish({ type: "account", account: null, isAnother: true }),
     ],
     ["the person writes to somebody else", () => write("plans", { key: randomUUID(), harness: "codex" })],
   ])("ends when %s, and leaves no folder", async (_, end) => {
@@ -158,7 +158,7 @@ describe("an AI app that gets ready while the first message is written", () => {
     await write(null);
     const early = await untilStarted(1);
     const { folder } = await runtime.call("prepare_chat", { key });
-    runtime.daemon.context.notices.publish({ type: "account", isAnother: true });
+    runtime.daemon.context.notices.publish({ type: "account", account: null, isAnother: true });
     await untilEnded(early);
     expect(existsSync(String(folder))).toBe(true);
   });

@@ -13,7 +13,8 @@ export const accountHandlers = serveTools(accountTools, {
           return { result: readLocalAccount(database) };
         case "select": {
           const result = selectLocalAccount(database, action.account, action.if_version);
-          notices.publish({ type: "account", isAnother: result.version !== action.if_version });
+          const { account } = action;
+          notices.publish({ type: "account", account, isAnother: result.version !== action.if_version });
           return { result };
         }
         case "folders": {
