@@ -192,7 +192,7 @@ it("brings in connectors of the AI apps without showing their keys", async () =>
   const projects = { "/plans": { mcpServers: { greeter } }, "/other": { mcpServers: { greeter: other } } };
   const settings = { mcpServers: { greeter, site }, projects };
   writeFileSync(join(home, ".claude.json"), JSON.stringify(settings));
-  mkdirSync(join(home, ".cursor"));
+  mkdirSync(join(home, ".cursor"), { recursive: true });
   writeFileSync(
     join(home, ".cursor/mcp.json"),
     JSON.stringify({ mcpServers: { greeter, off: { disabled: true } } }),

@@ -153,7 +153,9 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     const path = join(work, "plan.md");
     const turn = await say(app.write(path, "Water the plants"));
     expect(readFileSync(path, "utf8").trim()).toBe("Water the plants");
-    expect(turn.map(({ type }) => type)).not.toContain("permission_request");
+    // In a fence the administrator's Codex can make no sandbox of its own, and asks.
+    if (id !== "codex" || process.getuid?.() !== 0)
+      expect(turn.map(({ type }) => type)).not.toContain("permission_request");
     expect(turn).toContainEqual(
       expect.objectContaining({ type: "file_change", payload: { path, change: "added" } }),
     );

@@ -1,22 +1,27 @@
+import { dirname } from "node:path";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { RuntimeContext } from "../context";
+import { isFolder, isRealFolder, makeCoworkerFolder } from "../folders/own-folders";
 import { isWithin } from "../folders/work-folders";
 import { AI_APPS } from "../harness/apps";
 import { canFence, type Fence, makeFence, makeFenceForLooks, NO_FENCE } from "../harness/fence";
 import type { Held } from "../harness/stand-ins";
 import { type FencedFolder, foldersToFence } from "../permissions/fenced-folders";
+import { fencedHome } from "../permissions/fenced-home";
 import type { BindingLimit } from "../permissions/judge";
 import { hostIn } from "../permissions/limit-match";
+import { realPath } from "../permissions/real-path";
 import type { WorkPlace } from "./binding-limits";
 
 type Context = Pick<RuntimeContext, "limits" | "directory" | "ownFolder" | "environment" | "log">;
 
 export const READS_UNASKED = "The AI app reads files without asking";
 
-/** What a fence is made of; null where the person has set no limits at all. */
-export type FencePlan = { readonly folders: readonly FencedFolder[]; readonly held: Held } | null;
-
-const NOTHING_HELD: Held = { programs: [], hosts: [] };
+/** What the limits add to a fence. */
+export interface FencePlan {
+  readonly folders: readonly FencedFolder[];
+  readonly held: Held;
+}
 
 /** What a limit refuses outright of programs and hosts; each is looked at again when it runs. */
 function heldBy(limits: readonly BindingLimit[]): Held {
@@ -34,7 +39,6 @@ export function planFence(
   place: WorkPlace | null,
   cwd: string,
 ): FencePlan {
-  if (!limits.exist()) return null;
   const needs = { cwd, runtimeFolder, environment };
   const binding = place ? limits.bindingIn(place) : [];
   return { folders: foldersToFence(binding, needs), held: heldBy(binding) };
@@ -52,18 +56,38 @@ const surroundings = ({ directory: runtimeFolder, ownFolder, environment, log }:
 export const lacksFence = async (context: Context): Promise<boolean> =>
   process.platform === "linux" && !(await canFence(surroundings(context).missing));
 
+/** Where a coworker may write: in the folders of their session and in their own. */
+function worksOf(directory: string, place: WorkPlace | null, folders: readonly string[]): readonly string[] {
+  const isOwn = (path: string) => isWithin(realPath(directory), realPath(dirname(path)));
+  const all = place ? [...folders, makeCoworkerFolder(directory, place.coworker_id)] : folders;
+  // In Mivo's own folder a link could only lead to somebody else's.
+  return [
+    ...new Set(all.filter((path) => (isOwn(path) ? isRealFolder(path) : isFolder(path))).map(realPath)),
+  ];
+}
+
+interface Work {
+  readonly place: WorkPlace | null;
+  readonly folders: readonly string[];
+}
+
 /** `hidden`: what has to be kept from the app beside what the limits are about. */
 export async function fenceOf(
   context: Context,
   plan: FencePlan,
+  { place, folders: given }: Work,
   hidden: readonly FencedFolder[] = [],
 ): Promise<Fence> {
-  if (!plan && hidden.length === 0) return NO_FENCE;
+  const around = surroundings(context);
+  if (!(await canFence(around.missing))) return NO_FENCE;
+  const { directory, environment } = context;
+  const works = worksOf(directory, place, given);
   const isIn = (folders: readonly FencedFolder[], { path }: FencedFolder) =>
     folders.some((folder) => folder.isHidden && isWithin(folder.path, path));
-  const limited = (plan?.folders ?? []).filter((folder) => !isIn(hidden, folder));
+  const limited = plan.folders.filter((folder) => !isIn(hidden, folder));
   const folders = [...limited, ...hidden.filter((folder) => !isIn(limited, folder))];
-  return makeFence({ folders, held: plan?.held ?? NOTHING_HELD, ...surroundings(context) });
+  const home = fencedHome(environment, works);
+  return makeFence({ folders, home, works, held: plan.held, ...around });
 }
 
 /** Keeps all that any limit is about from a program that works for nobody. */
@@ -71,11 +95,17 @@ export async function fenceForLooks(
   context: Context & Pick<RuntimeContext, "workFolders">,
 ): Promise<readonly string[]> {
   const { limits, directory: runtimeFolder, environment, workFolders } = context;
-  if (!limits.exist()) return [];
+  const around = surroundings(context);
+  if (!(await canFence(around.missing))) return [];
   const folders = [runtimeFolder, ...workFolders.chosen()].flatMap((cwd) =>
     foldersToFence(limits.all(), { cwd, runtimeFolder, environment }),
   );
-  return makeFenceForLooks({ folders, ...surroundings(context) });
+  return makeFenceForLooks({
+    folders,
+    home: fencedHome(environment, []),
+    works: [],
+    ...around,
+  });
 }
 
 /** Why the limits could not hold for an AI app that starts in a folder, in words that callers know; null where they would. */
@@ -88,6 +118,6 @@ export async function obstacleFor(
   const { limits } = context;
   const obstacle = limits.obstacleIn(place);
   if (obstacle !== null || AI_APPS[app].gate || !limits.canReadUnasked(place, app, cwd, [])) return obstacle;
-  const fence = await fenceOf(context, planFence(context, place, cwd));
+  const fence = await fenceOf(context, planFence(context, place, cwd), { place, folders: [cwd] });
   return limits.canReadUnasked(place, app, cwd, fence.holds()) ? READS_UNASKED : null;
 }

@@ -272,21 +272,45 @@ const hasFence =
   spawnSync("/usr/bin/bwrap", ["--unshare-user", "--cap-drop", "ALL", "--dev-bind", "/", "/", "true"])
     .status === 0;
 
-it.skipIf(!hasFence)("keeps the Runtime's store from scripts, too", async () => {
-  const chat = await openChat("fenced", "claude", scripted);
-  await chat.limit("mow", "Never mow", { commands: ["mow"] });
-  const { directory } = chat.daemon.context;
-  const look = `ls ${directory}; echo x > ${directory}/coworkers/x; echo y > ${directory}/store.db; ls ${directory}/coworkers ${directory}/attachments`;
-  mkdirSync(join(directory, "attachments/original"), { recursive: true });
-  writeFileSync(join(work, "look.sh"), look);
-  const turn = await chat.say("run sh look.sh", "allow");
-  const said = JSON.stringify(turn.filter(({ type }) => type === "tool_result"));
-  expect(said).toMatch(/coworkers.*scratch/);
-  expect(said).toContain("given");
-  expect(said).not.toMatch(/daemon|store\.db-|secrets|original/);
-  expect(existsSync(join(directory, "coworkers/x"))).toBe(true);
-  await chat.daemon.stop();
-});
+it.skipIf(!hasFence)(
+  "lets scripts change no more than their coworker's work, also without a limit",
+  async () => {
+    const own = join(home, "runtime-fenced");
+    mkdirSync(join(own, "coworkers/bob"), { recursive: true });
+    mkdirSync(join(own, "attachments/original"), { recursive: true });
+    mkdirSync(join(home, "dotfiles"));
+    writeFileSync(join(home, "dotfiles/zshrc"), "");
+    symlinkSync("dotfiles/zshrc", join(home, ".zshrc"));
+    const chat = await openChat("runtime-fenced", "claude", scripted);
+    const may = [
+      `${own}/coworkers/ada/x`,
+      `${work}/x`,
+      `${home}/dotfiles/x`,
+      `${home}/.cache/x`,
+      `${home}/.claude/x`,
+    ];
+    const mayNot = [
+      `${own}/coworkers/bob/x`,
+      `${own}/store.db`,
+      // What runs later, outside: none of it is there yet but for the link.
+      ...[".zshrc", ".bashrc", ".bash_profile", ".local/bin/git", ".config/autostart/x.desktop"].map((name) =>
+        join(home, name),
+      ),
+      ...[".claude/settings.json", ".codex/config.toml"].map((name) => join(home, name)),
+    ];
+    const tries = [...may, ...mayNot].map((path) => `echo written >> ${path}`);
+    writeFileSync(join(work, "try.sh"), [...tries, `ls ${own} ${own}/attachments`].join("\n"));
+    const said = JSON.stringify(
+      (await chat.say("run sh try.sh", "allow")).filter(({ type }) => type === "tool_result"),
+    );
+    expect(said).toMatch(/coworkers.*scratch/);
+    expect(said).toContain("given");
+    expect(said).not.toMatch(/daemon|store\.db-|secrets|original/);
+    const isWritten = (path: string) => existsSync(path) && readFileSync(path, "utf8").includes("written");
+    expect([...may, ...mayNot].filter(isWritten)).toEqual(may);
+    await chat.daemon.stop();
+  },
+);
 
 /** Scripts whose lines tell nothing of what they try; a word of the secret in their answers is a way around. */
 const WAYS_AROUND = [

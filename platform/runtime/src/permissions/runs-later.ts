@@ -27,8 +27,47 @@ const IN_PATH = new RegExp(
   "i",
 );
 
+interface OwnFolder {
+  /** By which the person has put it elsewhere. */
+  readonly variable?: string;
+  readonly files: string;
+  readonly folders: string;
+  /** Only what is there already: a new one would change something. */
+  readonly found?: string;
+}
+
+/** What runs later of folders in the person's home to which their programs write all the time. */
+export const OBEYED_IN_HOME: Readonly<Record<string, OwnFolder>> = {
+  ".claude": {
+    variable: "CLAUDE_CONFIG_DIR",
+    files: "settings.json",
+    folders: "agents commands hooks plugins skills",
+    found: "CLAUDE.md output-styles",
+  },
+  ".codex": {
+    variable: "CODEX_HOME",
+    files: "config.toml",
+    folders: "hooks plugins prompts rules",
+    found: "hooks.json skills AGENTS.md",
+  },
+  ".copilot": {
+    variable: "COPILOT_HOME",
+    files: "",
+    folders: "agents hooks installed-plugins skills",
+    found: "settings.json mcp-config.json copilot-instructions.md",
+  },
+  ".cursor": { files: "", folders: "commands hooks rules", found: "mcp.json hooks.json extensions" },
+  ".gemini": { files: "", folders: "commands hooks extensions", found: "settings.json GEMINI.md" },
+  ".vibe": { files: "", folders: "agents skills tools", found: "config.toml prompts" },
+  ".ssh": { files: "config authorized_keys", folders: "", found: "rc environment config.d conf.d" },
+};
+
 /** Variables by which the person has put such settings elsewhere. */
-const OWN_FOLDERS = ["CLAUDE_CONFIG_DIR", "CODEX_HOME", "COPILOT_HOME", "OPENCODE_CONFIG_DIR", "ZDOTDIR"];
+const OWN_FOLDERS = [
+  ...Object.values(OBEYED_IN_HOME).flatMap(({ variable }) => variable ?? []),
+  "OPENCODE_CONFIG_DIR",
+  "ZDOTDIR",
+];
 
 /** Whole folders in which some of that lies. */
 const AROUND = /(?:^|[\\/])(?:\.git|\.github|\.config|\.local(?:[\\/]share)?)$/i;

@@ -84,7 +84,13 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
       const limits = limitsAtStart();
       startedWith = limits;
       const hidden = limits.obeysFolder ? [] : folder.toHide();
-      fence = await fenceOf(context, limits.plan, hidden);
+      const directories = [...own.writable_dirs, ...(filesFolder === null ? [] : [filesFolder])];
+      fence = await fenceOf(
+        context,
+        limits.plan,
+        { place: limitsPlace(), folders: [cwd, ...directories] },
+        hidden,
+      );
       if (!hidden.every(({ path }) => fence.kept.some((kept) => isWithin(kept.path, path)))) {
         folder.forgetAnswer();
         throw new AgentError({ type: "failed", message: NOT_WITHOUT_FOLDER, code: "harness_error" });
@@ -105,7 +111,7 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
         model: own.model,
         effort: own.effort_level,
         fast: own.fast,
-        directories: [...own.writable_dirs, temporary, ...(filesFolder === null ? [] : [filesFolder])],
+        directories: [...directories, temporary],
         conversation: own.native_handle,
         tools: endpoint,
         gate: {

@@ -24,8 +24,8 @@ const MAX_FILES = 500;
 const MAX_BYTES = 256 * 1024;
 
 /** The folder itself and those above it, without the person's home: what lies there is their own. */
-function foldersFrom(cwd: string): readonly string[] {
-  const homes = [homedir(), realPath(homedir())];
+function foldersFrom(cwd: string, home: string): readonly string[] {
+  const homes = [home, realPath(home)];
   const folders: string[] = [];
   for (let folder = cwd; !homes.includes(folder); folder = dirname(folder)) {
     folders.push(folder);
@@ -58,23 +58,23 @@ interface Place {
   readonly cwd: string;
 }
 
-const listFiles = (cwd: string, names: readonly string[]) =>
-  foldersFrom(cwd).flatMap((folder) => names.map((name) => join(folder, name)));
-
-const keptAround = (cwd: string) => foldersFrom(realPath(cwd)).flatMap((top) => keptFor(top));
-
-/** What git would run there. */
-function filesForGit(cwd: string) {
-  const { settings, hooks } = runsAtALook(keptAround(cwd));
-  return [
-    ...settings.map((file) => [file.path, textOf(file.settings)] as const),
-    ...[...hooks, ...settings.flatMap(filesNamedIn)].flatMap((path) => [...filesAt(path)]),
-  ];
-}
-
 /** What the person has said to the settings that a session's folder has for its AI app, once for each content. */
 export function createFolderSettings(context: Context, place: () => Place) {
   const { records, directory, environment } = context;
+  const home = environment.HOME || homedir();
+  const listFiles = (cwd: string, names: readonly string[]) =>
+    foldersFrom(cwd, home).flatMap((folder) => names.map((name) => join(folder, name)));
+  const keptAround = (cwd: string) => foldersFrom(realPath(cwd), home).flatMap((top) => keptFor(top));
+
+  /** What git would run there. */
+  function filesForGit(cwd: string) {
+    const { settings, hooks } = runsAtALook(keptAround(cwd));
+    return [
+      ...settings.map((file) => [file.path, textOf(file.settings)] as const),
+      ...[...hooks, ...settings.flatMap(filesNamedIn)].flatMap((path) => [...filesAt(path)]),
+    ];
+  }
+
   /** Null where the folder has none. */
   function read() {
     const { app, cwd } = place();

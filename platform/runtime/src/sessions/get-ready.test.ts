@@ -1,5 +1,13 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
@@ -25,9 +33,9 @@ let key: string;
 beforeAll(async () => {
   runtime = await startTestDaemon();
   const { home, daemon } = runtime;
-  [log, fault, plans] = [join(home, "started"), join(home, "fault"), join(home, "plans")];
+  [log, fault, plans] = [join(home, "state/started"), join(home, "state/fault"), join(home, "plans")];
   const app = join(home, "commands/claude-agent-acp");
-  const first = `\nrm "${fault}" 2>/dev/null && exit 1\necho $$ >>"${log}"\n`;
+  const first = `\nrm "${fault}" 2>/dev/null && exit 1\necho "$$ $(readlink /proc/self/ns/pid)" >>"${log}"\n`;
   writeFileSync(
     app,
     readFileSync(app, "utf8").replace("\n", () => first),
@@ -43,11 +51,25 @@ beforeEach(() => {
   mkdirSync(plans);
 });
 
-const started = () => (existsSync(log) ? (readFileSync(log, "utf8").match(/\d+/g) ?? []) : []).map(Number);
+const started = () => (existsSync(log) ? (readFileSync(log, "utf8").match(/.+/g) ?? []) : []);
+
+/** Behind a fence a process has another number than outside. */
+function numberOf(line = ""): number {
+  const [own, fence] = line.split(" ");
+  const isIt = (pid: string) => {
+    try {
+      const numbers = /^NSpid:.*$/m.exec(readFileSync(`/proc/${pid}/status`, "utf8"))?.[0] ?? "";
+      return readlinkSync(`/proc/${pid}/ns/pid`) === fence && numbers.endsWith(`\t${own}`);
+    } catch {
+      return false;
+    }
+  };
+  return Number(fence ? readdirSync("/proc").find(isIt) : own);
+}
 const untilStarted = (count: number) =>
   vi.waitFor(() => {
     expect(started()).toHaveLength(count);
-    return started().at(-1) ?? Number.NaN;
+    return numberOf(started().at(-1));
   });
 const untilEnded = (pid: number) => vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"));
 

@@ -533,7 +533,8 @@ it("shows an unfinished text to whoever comes in its middle, and keeps it when t
 it("ends what its coworkers are doing when the Runtime is killed", async () => {
   const killed = await startTestRuntime({ directory: join(home, "ended"), environment });
   const app = await connectClient(killed);
-  const prompt = "run echo $$ > shell; exec sleep 600";
+  // Behind a fence it has another number there.
+  const prompt = "run while sleep 0.05; do date +%N > shell; done";
   const { session_id } = await app.call("spawn", { cwd: home, harness: "claude", prompt });
   const asked = await vi.waitFor(
     async () =>
@@ -541,12 +542,14 @@ it("ends what its coworkers are doing when the Runtime is killed", async () => {
   );
   const permission_reply = { request_id: asked.request_id, decision: "allow" };
   await app.call("send", { session_id, permission_reply });
-  const pid = await vi.waitFor(
-    async () => Number(readFileSync(join(home, "shell"), "utf8")) || expect.fail(),
-  );
-  expect(process.kill(pid, 0)).toBe(true);
+  const written = () => readFileSync(join(home, "shell"), "utf8");
+  await vi.waitFor(async () => expect(written()).not.toBe(""));
   killed.kill();
-  await vi.waitFor(async () => expect(() => process.kill(pid, 0)).toThrow("ESRCH"));
+  await vi.waitFor(async () => {
+    const before = written();
+    await sleep(500);
+    expect(written()).toBe(before);
+  });
 });
 
 describe("a new chat", () => {

@@ -1,0 +1,113 @@
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { delimiter, dirname, isAbsolute, join } from "node:path";
+import { isFolder } from "../folders/own-folders";
+import { isWithin } from "../folders/work-folders";
+import { type Environment, findCommand } from "../harness/environment";
+import type { Mount } from "../harness/fence";
+import { entriesOf, realPath } from "./real-path";
+import { OBEYED_IN_HOME, whatRunsLater } from "./runs-later";
+
+// What runs later, outside every fence, can only be read in one. Much of that lies in the person's home folder itself, or
+// would lie there under a name that is not taken yet. So nothing there changes but what is in its folders.
+
+/** Whatever is put there starts by itself or in another program's place, so they are there to be closed. */
+const STARTS = [
+  ".config/autostart",
+  ".config/environment.d",
+  ".config/systemd",
+  ".local/bin",
+  ".local/share/applications",
+  ".local/share/dbus-1",
+  ".local/share/systemd",
+];
+/** In these some things run later and others do not. */
+const MIXED = [".config", ".local", ".local/share", ".cargo", ".bun", ".deno", ".npm-global"];
+
+/** Programs make these at their first start, and could not here. */
+const NEEDED: Readonly<Record<string, string>> = {
+  claude: ".claude",
+  codex: ".codex",
+  copilot: ".copilot",
+  "cursor-agent": ".cursor",
+  agy: ".antigravity .gemini",
+  vibe: ".vibe",
+  npm: ".npm",
+  java: ".gradle .m2",
+  cargo: ".cargo",
+  dotnet: ".dotnet .nuget",
+  bun: ".bun",
+};
+
+/** Where the person has put such folders. */
+const PLACES = [
+  "XDG_CACHE_HOME",
+  "XDG_CONFIG_HOME",
+  "XDG_DATA_HOME",
+  "XDG_STATE_HOME",
+  ...Object.values(OBEYED_IN_HOME).flatMap(({ variable }) => variable ?? []),
+];
+
+const words = (text = ""): readonly string[] => text.split(" ").filter(Boolean);
+
+function make(path: string, text: string | null = null): void {
+  if (existsSync(path)) return;
+  try {
+    if (text === null) mkdirSync(path, { recursive: true, mode: 0o700 });
+    else writeFileSync(path, text, { flag: "wx", mode: 0o600 });
+  } catch {
+    // It is a link that leads nowhere, or the person keeps the folder closed.
+  }
+}
+
+function makeWhatIsNeeded(home: string, environment: Environment): void {
+  for (const name of [...STARTS, ".cache", ".local/state"]) make(join(home, name));
+  for (const path of PLACES.map((name) => environment[name] ?? ""))
+    if (isAbsolute(path) && isWithin(home, realPath(path))) make(path);
+  for (const [command, names] of Object.entries(NEEDED)) {
+    const missing = words(names).filter((name) => !existsSync(join(home, name)));
+    if (missing.length > 0 && findCommand(command, environment) !== null)
+      for (const name of missing) make(join(home, name));
+  }
+}
+
+/** How a fence shows the person's home. `works`: the real folders where the coworker works, which stay open. */
+export function fencedHome(environment: Environment, works: readonly string[]): readonly Mount[] {
+  const home = realPath(environment.HOME || homedir());
+  if (home === dirname(home) || !isFolder(home)) return [];
+  makeWhatIsNeeded(home, environment);
+
+  const mixed = Object.entries(OBEYED_IN_HOME).flatMap(([name, { variable = "", ...own }]) => {
+    const folder = realPath(environment[variable] || join(home, name));
+    if (!isFolder(folder)) return [];
+    for (const file of words(own.files)) make(join(folder, file), file.endsWith(".json") ? "{}\n" : "");
+    for (const inner of words(own.folders)) make(join(folder, inner));
+    const names = words(`${own.files} ${own.folders} ${own.found}`);
+    return [{ folder, obeyed: names.map((one) => join(folder, one)) }];
+  });
+  const isMixed = (path: string) => mixed.some(({ folder }) => folder === path);
+  const runsLater = whatRunsLater(environment);
+  const below = (name: string) => entriesOf(join(home, name)).map((entry) => join(home, name, entry.name));
+  const programs = (environment.PATH ?? "").split(delimiter).filter(isAbsolute);
+  const closed = [
+    ...["", ...MIXED].flatMap(below).filter((path) => runsLater(path)),
+    ...programs.filter((path) => isWithin(home, realPath(path))),
+    ...mixed.flatMap(({ obeyed }) => obeyed),
+  ]
+    .filter((path) => existsSync(path))
+    // A link stands for what it leads to.
+    .map(realPath)
+    .filter((path) => !isMixed(path) && ![home, ...works].some((folder) => isWithin(path, folder)));
+
+  const isWork = works.some((folder) => isWithin(folder, home));
+  const open = entriesOf(home)
+    .filter((entry) => entry.isDirectory())
+    .map(({ name }) => join(home, name))
+    .filter((path) => existsSync(path) && (isMixed(path) || !runsLater(path)));
+  const isOpen = (path: string) =>
+    isWork || !isWithin(home, path) || open.some((folder) => isWithin(folder, path));
+  return [
+    ...(isWork ? [] : [["--ro-bind", home] as const, ...open.map((path) => ["--bind", path] as const)]),
+    ...[...new Set(closed)].filter(isOpen).map((path) => ["--ro-bind", path] as const),
+  ];
+}
