@@ -133,6 +133,9 @@ export const COMPUTER_ACTIONS: ReadonlySet<string> = new Set([
 /** Stands for a tool where the person is asked whether an AI app may obey what a folder has for it. */
 export const FOLDER_SETTINGS_TOOL = "the settings of this folder";
 
+/** The same where a command is to change what runs later on the person's computer. */
+export const OUTSIDE_TOOL = "a command outside the fence";
+
 /** The Runtime's own MCP server, as the AI apps name it. */
 export const RUNTIME_SERVER = "mivo_runtime";
 

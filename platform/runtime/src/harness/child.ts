@@ -119,12 +119,15 @@ export async function runToEnd(
     cwd,
     timeoutMs,
     maxOutput = KEPT_ERROR_OUTPUT,
+    signal,
   }: {
     readonly env: Record<string, string>;
     readonly cwd: string;
     readonly timeoutMs: number;
     /** So many characters of what it says are kept. */
     readonly maxOutput?: number;
+    /** Ends it before its time. */
+    readonly signal?: AbortSignal;
   },
 ): Promise<ProgramEnd | null> {
   const child = startChild(command, args, { cwd, env });
@@ -136,12 +139,15 @@ export async function runToEnd(
   });
   const closed = new Promise<void>((resolve) => child.process.once("close", () => resolve()));
   let late = false;
-  const timer = setTimeout(() => {
+  const end = () => {
     late = true;
     void child.kill();
-  }, timeoutMs);
+  };
+  const timer = setTimeout(end, timeoutMs);
+  signal?.addEventListener("abort", end, { once: true });
   const code = await child.ended;
   clearTimeout(timer);
+  signal?.removeEventListener("abort", end);
   if (late || code === null) return null;
   await closed;
   return { code, output, errorOutput: child.errorOutput() };

@@ -45,9 +45,11 @@ export interface Fence {
   readonly kept: readonly FencedFolder[];
   /** Those to which nothing in it finds any way at this moment. */
   readonly holds: () => readonly FencedFolder[];
+  /** Whether it keeps what lies at a real path in the person's home from being changed. */
+  readonly closes: (path: string) => boolean;
 }
 
-export const NO_FENCE: Fence = { command: [], kept: [], holds: () => [] };
+export const NO_FENCE: Fence = { command: [], kept: [], holds: () => [], closes: () => false };
 
 /** A command as it starts within a fence. */
 export function within<Command extends { readonly path: string; readonly args: readonly string[] }>(
@@ -116,7 +118,7 @@ type Around = (folders: readonly FencedFolder[]) => readonly string[];
 async function beginFence(
   { missing, home, works, ...fenced }: Omit<Fenced, "held">,
   shares: typeof SHARED,
-): Promise<{ readonly around: Around; readonly isClosed: boolean }> {
+): Promise<{ readonly around: Around; readonly isClosed: boolean; readonly home: readonly Mount[] }> {
   const runtimeFolder = realpathSync(fenced.runtimeFolder);
   const own = realpathSync(fenced.ownFolder);
   const shared = shares.map(([how, name]) => [how, join(runtimeFolder, name)] as const);
@@ -125,12 +127,12 @@ async function beginFence(
   const starts = async (words: readonly string[]) => (await tryFence(words))?.code === 0;
   const [closed, isShown] = await Promise.all([closeWaysOut(runtimeFolder, starts), canShow(home, missing)]);
   const whole = { own, shared, works, home: isShown ? home : [], closed: closed ?? [] };
-  return { around: (kept) => wordsAround(whole, kept), isClosed: closed !== null };
+  return { around: (kept) => wordsAround(whole, kept), isClosed: closed !== null, home: whole.home };
 }
 
 /** For systems on which `canFence`: elsewhere only what a call shows of itself can be judged. */
 export async function makeFence(fenced: Fenced): Promise<Fence> {
-  const { around, isClosed } = await beginFence(fenced, SHARED);
+  const { around, isClosed, home } = await beginFence(fenced, SHARED);
   const { folders, environment, held } = fenced;
   const hooks = join(realpathSync(fenced.runtimeFolder), "hooks");
   const more = holdInFence(held, hooks, environment);
@@ -144,6 +146,10 @@ export async function makeFence(fenced: Fenced): Promise<Fence> {
     command: [...around(kept), ...more, "--"],
     kept,
     holds: () => (!isClosed || hasWayOut(environment) ? [] : kept),
+    closes: (path) =>
+      !fenced.works.some((folder) => isWithin(folder, path)) &&
+      // The last one lies above the others.
+      home.findLast(([, folder]) => isWithin(folder, path))?.[0] === "--ro-bind",
   };
 }
 

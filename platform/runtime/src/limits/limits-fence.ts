@@ -69,13 +69,15 @@ function worksOf(directory: string, place: WorkPlace | null, folders: readonly s
 interface Work {
   readonly place: WorkPlace | null;
   readonly folders: readonly string[];
+  /** The person has said yes to changes in all of their home. */
+  readonly isHomeOpen?: true;
 }
 
 /** `hidden`: what has to be kept from the app beside what the limits are about. */
 export async function fenceOf(
   context: Context,
   plan: FencePlan,
-  { place, folders: given }: Work,
+  { place, folders: given, isHomeOpen }: Work,
   hidden: readonly FencedFolder[] = [],
 ): Promise<Fence> {
   const around = surroundings(context);
@@ -86,7 +88,7 @@ export async function fenceOf(
     folders.some((folder) => folder.isHidden && isWithin(folder.path, path));
   const limited = plan.folders.filter((folder) => !isIn(hidden, folder));
   const folders = [...limited, ...hidden.filter((folder) => !isIn(limited, folder))];
-  const home = fencedHome(environment, works);
+  const home = isHomeOpen ? [] : fencedHome(environment, works);
   return makeFence({ folders, home, works, held: plan.held, ...around });
 }
 

@@ -308,6 +308,19 @@ it.skipIf(!hasFence)(
     expect(said).not.toMatch(/daemon|store\.db-|secrets|original/);
     const isWritten = (path: string) => existsSync(path) && readFileSync(path, "utf8").includes("written");
     expect([...may, ...mayNot].filter(isWritten)).toEqual(may);
+
+    // Nobody is asked for a yes that would not help.
+    const closed = await chat.say("run echo written >> ~/.bashrc", "allow");
+    expect(typesIn(closed)).not.toContain("permission_request");
+    expect(JSON.stringify(closed)).toContain("run_outside");
+    // With the person's yes to just that.
+    const change =
+      'use mivo_runtime run_outside {"command":"echo written >> ~/.bashrc; echo written > ~/.mivo"}';
+    const asked = await chat.say(change, "deny");
+    expect(typesIn(asked).filter((type) => type === "permission_request")).toHaveLength(1);
+    expect(isWritten(join(home, ".bashrc"))).toBe(false);
+    await chat.say(change, "allow");
+    expect(["bashrc", "mivo"].map((name) => isWritten(join(home, `.${name}`)))).toEqual([true, true]);
     await chat.daemon.stop();
   },
 );

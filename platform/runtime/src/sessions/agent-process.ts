@@ -128,6 +128,8 @@ export function createAgentProcess(
     hasCommand: starting.hasCommand,
     /** The folders that its fence keeps from it. */
     fenced: () => (agent || opening ? starting.fenced() : []),
+    closes: starting.closes,
+    noteHomeChanged: starting.noteHomeChanged,
     /** Whether it has asked before any of its calls since its start. */
     hasAsked: () => hasAsked,
     noteAsked(): void {

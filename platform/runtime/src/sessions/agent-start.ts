@@ -55,6 +55,8 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
   });
   let startedWith: ReturnType<typeof limitsAtStart> | null = null;
   let fence = NO_FENCE;
+  /** A new folder in the person's home can be used only behind the next fence. */
+  let hasOldHome = false;
 
   /** No hook keeps it from what a limit is about, and no fence either. */
   function canReadUnasked(): boolean {
@@ -70,8 +72,14 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
     servers: () => servers,
     /** The folders that its fence keeps from it: none where it has a hand on the person's screen, outside the fence. */
     fenced: () => (servers.includes(COMPUTER_SERVER) ? [] : fence.holds()),
+    /** Whether its fence keeps a file of the person's home as it is. */
+    closes: (path: string) => fence.closes(path),
+    noteHomeChanged(): void {
+      hasOldHome = true;
+    },
     /** What it was started with is of a kind that it takes only then, and has changed. */
-    isOutdated: () => canReadUnasked() || JSON.stringify(limitsAtStart()) !== JSON.stringify(startedWith),
+    isOutdated: () =>
+      hasOldHome || canReadUnasked() || JSON.stringify(limitsAtStart()) !== JSON.stringify(startedWith),
     lacksFiles: () => filesFolder !== attachments.folderOf(id),
 
     /** Rejects with an `AgentError` where the AI app may not start. */
@@ -83,6 +91,7 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
       filesFolder = attachments.folderOf(id);
       const limits = limitsAtStart();
       startedWith = limits;
+      hasOldHome = false;
       const hidden = limits.obeysFolder ? [] : folder.toHide();
       const directories = [...own.writable_dirs, ...(filesFolder === null ? [] : [filesFolder])];
       fence = await fenceOf(

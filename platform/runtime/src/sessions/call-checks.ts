@@ -1,10 +1,11 @@
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { quoteForShell } from "@mivo/node/shell-quote";
 import type { PermissionKind } from "@mivo/shared/records/hard-limit";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
+import { coworkerTools } from "@mivo/shared/runtime/protocol/tools/coworkers";
 import { parseMcpToolName } from "@mivo/shared/tools/classify";
-import { COMPUTER_SERVER, RUNTIME_SERVER } from "@mivo/shared/tools/tables";
+import { COMPUTER_SERVER, OUTSIDE_TOOL, RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
 import { isWithin } from "../folders/work-folders";
 import type { AgentEvent, AskedCall, PermissionDecision, PermissionQuestion } from "../harness/agent";
@@ -45,6 +46,8 @@ interface CallCheckPorts {
   fenced(): readonly FencedFolder[];
   /** Whether a command is among what the person was asked about before the AI app started. */
   hasCommand(name: string): boolean;
+  /** Whether it cannot change what lies at a real path in the person's home. */
+  closes(path: string): boolean;
   /** Null when there is none in which somebody could be asked. */
   turn(): AskingTurn | null;
 }
@@ -67,6 +70,8 @@ const UNREADABLE = "Mivo could not read this chat's limits";
 
 const ELSEWHERE =
   "This command belongs to a folder of its own. Start a chat in that folder to be asked about its commands.";
+const CLOSED =
+  "Your own tools cannot change this place. Do it with a shell command through the tool run_outside, which asks the user";
 
 const KEPT_ANSWERS = 200;
 const KEPT_FOLDERS = 16;
@@ -167,6 +172,32 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     return { decision, reason: decision === "deny" ? DENIED : UNASKED };
   }
 
+  /** The lines that the person has said yes to and that have not run yet. */
+  const outsideYes = new Set<string>();
+
+  /** Why a line may not run where it can change all of the person's home; null once they have said yes to just that. */
+  async function askOutside(command: string): Promise<string | null> {
+    const call = { id: null, tool: "Bash", input: { command }, cwd: row().cwd };
+    const shown = shownInput(JSON.stringify(call.input));
+    const question = { tool: OUTSIDE_TOOL, ...shown, description: null, kind: null };
+    const decided = await check(call, question);
+    const decision =
+      decided?.decision ??
+      (await ports.turn()?.asks.askPermission(question, row().mode, "limit")) ??
+      "cancelled";
+    return decision === "allow" ? null : decided?.reason || (decision === "deny" ? DENIED : UNASKED);
+  }
+
+  /** A call that would only fail, since the fence stands before all that it is about. */
+  function isClosed({ tool, input, cwd }: HookedCall): boolean {
+    const { touches } = effectsOf({ tool, input, cwd, visited, served: null }, context.environment);
+    return touches.some(({ path, act, isPartly }) => {
+      if (path === null || act === "read" || isPartly) return false;
+      // What is removed or moved is gone from the folder around it.
+      return ports.closes(act === "edit" ? realPath(path) : realPath(dirname(path)));
+    });
+  }
+
   const limitsHere = () => {
     const place = store.limitsPlaceOf(id);
     return place ? context.limits.of(place) : [];
@@ -220,13 +251,20 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     /** Answers an AI app's hook with the reason why a call may not run; null lets it go on. */
     async hooked(call: HookedCall): Promise<string | null> {
       const served = servedBy(call.tool);
-      // The Runtime's own tools look after the person's rules themselves.
-      if (served?.server === RUNTIME_SERVER) return null;
+      if (served?.server === RUNTIME_SERVER) {
+        const { command } = (call.input ?? {}) as { readonly command?: unknown };
+        // The Runtime's own tools look after the person's rules themselves. No app waits long for their end.
+        if (served.name !== coworkerTools.run_outside.name || typeof command !== "string") return null;
+        const reason = await askOutside(command);
+        if (reason === null) outsideYes.add(command);
+        return reason;
+      }
       const { hookNames = {}, fields = {} }: AiApp = AI_APPS[EngineIdSchema.parse(row().harness_id)];
       const tool = served ? `mcp__${served.server}__${served.name}` : (hookNames[call.tool] ?? call.tool);
       const isObject = typeof call.input === "object" && call.input !== null;
       const input = isObject ? withKnownFields(call.input as object, fields) : call.input;
       const text = typeof input === "string" ? input : JSON.stringify(input);
+      if (!served && isClosed({ ...call, tool, input })) return CLOSED;
       const decided = await check(call, { tool, ...shownInput(text), description: null, kind: null });
       if (!decided) {
         // What the person once said to the same input was said under a rule; this call has to ask by itself.
@@ -243,6 +281,10 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       tellRefused({ tool: "Skill", ...shownInput(JSON.stringify({ skill: name })) }, ELSEWHERE, null);
       return ELSEWHERE;
     },
+
+    /** Why a line may not run outside the fence, or null. */
+    outside: async (command: string): Promise<string | null> =>
+      outsideYes.delete(command) ? null : askOutside(command),
 
     /**
      * Why a program may not run that was started by whatever ran before, or null. The person was asked about that one, so

@@ -372,6 +372,10 @@ export function createSessions(context: RuntimeContext): Sessions {
       find(id);
       return liveSession(id).checkProgram(words, cwd);
     },
+    async runOutside(id, line, signal) {
+      find(id);
+      return liveSession(id).runOutside(line, signal);
+    },
     async applyLimits(id) {
       const { harness_id, cwd } = find(id);
       const place = store.workplaceOf(id);

@@ -13,6 +13,7 @@ import { createAgentProcess } from "./agent-process";
 import { createCallChecks, type HookedCall } from "./call-checks";
 import { conversationContext, isNamedByContext } from "./conversation-context";
 import type { Outgoing } from "./outbox";
+import { runOutside } from "./run-outside";
 import { createSessionLog, type Record } from "./session-log";
 import type { PermissionReply } from "./sessions";
 import type { SessionRow, SessionStore } from "./store";
@@ -117,6 +118,7 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
     servers: app.servers,
     hasCommand: app.hasCommand,
     fenced: app.fenced,
+    closes: app.closes,
     turn: askingTurn,
   });
 
@@ -222,6 +224,14 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
 
     checkCommand: checks.command,
     checkProgram: checks.program,
+
+    async runOutside(line: string, signal: AbortSignal) {
+      const reason = await checks.outside(line);
+      const over = askingTurn()?.over;
+      if (reason !== null || !over) return refuse("forbidden", reason ?? "The turn has ended");
+      app.noteHomeChanged();
+      return runOutside(context, row(), store.limitsPlaceOf(id), line, AbortSignal.any([signal, over]));
+    },
     lacksServers,
 
     /** The AI app has connected to Mivo's tools. */

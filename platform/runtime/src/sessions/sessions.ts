@@ -7,6 +7,8 @@ import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { QuestionReply } from "@mivo/shared/runtime/protocol/questions";
 import type { SessionListEntry, SpawnOutput } from "@mivo/shared/runtime/protocol/session";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { coworkerTools } from "@mivo/shared/runtime/protocol/tools/coworkers";
+import type { ToolAnswer } from "@mivo/shared/runtime/protocol/tools/define";
 import type {
   CancelOutputSchema,
   GetReadyRequest,
@@ -154,6 +156,12 @@ export interface Sessions {
   checkCommand(id: string, name: string): Promise<string | null>;
   /** Why a program that something in the session's fence starts may not run, or null. */
   checkProgram(id: string, words: readonly string[], cwd: string): Promise<string | null>;
+  /** Asks the person, and runs a shell line where it can change all of their home. */
+  runOutside(
+    id: string,
+    line: string,
+    signal: AbortSignal,
+  ): Promise<ToolAnswer<typeof coworkerTools.run_outside>>;
   /** Puts the limits of the session's chat into force; gives the reason where that cannot be. */
   applyLimits(id: string): Promise<string | null>;
   /** Whose work the session is, and in which chat and project; null for one without a chat. */

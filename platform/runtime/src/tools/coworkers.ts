@@ -91,6 +91,11 @@ export const coworkerHandlers = serveTools(coworkerTools, {
       return {};
     },
   },
+  run_outside: {
+    description:
+      'Runs a shell command in your working folder that fails otherwise with "Read-only file system", once the person has said yes to it. Your own tools cannot change what starts programs on this computer (such as ~/.bashrc, ~/.gitconfig, ~/.ssh/config or programs in ~/.local/bin), nor put anything new directly into the home folder: use this for it, and for installing programs. It has no administrator rights either',
+    run: ({ command }, { context, session, signal }) => context.sessions.runOutside(session, command, signal),
+  },
   type_secret: {
     description:
       'Types a saved sign-in password of this project into the password field that has the focus, without showing it to you. "typed": go on with the sign-in; "not_a_password_field": choose the field first, or use autofill',

@@ -6,6 +6,7 @@ import {
   FOLDER_SETTINGS_TOOL,
   type McpAction,
   type McpItem,
+  OUTSIDE_TOOL,
   type ToolKind,
 } from "@mivo/shared/tools/tables";
 import { withHiddenShown } from "@mivo/shared/values/hidden-characters";
@@ -43,7 +44,7 @@ export type ToolAsk =
   | CommandAsk
   | { readonly type: "openWebsite"; readonly site: string; readonly preview: AskPreview }
   | { readonly type: "useTool"; readonly tool: string; readonly preview: AskPreview | null }
-  | { readonly type: "folderSettings"; readonly preview: AskPreview }
+  | { readonly type: "folderSettings" | "outside"; readonly preview: AskPreview }
   | { readonly type: "count" };
 
 export interface CommandAsk {
@@ -167,6 +168,11 @@ function commonFolder([first = "", ...others]: readonly string[]): string {
 
 function describeSpecialTool(engine: string, tool: string, toolInput: ToolInputFields): ToolAsk | null {
   if (tool === FOLDER_SETTINGS_TOOL) return { type: "folderSettings", preview: filesPreview(toolInput) };
+  if (tool === OUTSIDE_TOOL)
+    return {
+      type: "outside",
+      preview: linesPreview(firstTextField(toolInput, "command") ?? "", toolInput.cut),
+    };
   const computer = computerActivity(tool, engine);
   if (computer !== null) {
     const typed = computer.action === "type" ? firstTextField(toolInput, "text", "value") : null;

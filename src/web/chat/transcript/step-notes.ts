@@ -81,6 +81,11 @@ export function refusedStepTitle(
     : null;
 }
 
+/** What the fence around coworkers makes programs say. */
+const NO_ADMINISTRATOR =
+  /^(?:sudo: .*(?:no new privileges|effective uid is not 0|owned by uid 0)|pkexec must be setuid root)/m;
+const CLOSED_PLACE = /read-only file system|\bEROFS\b|cannot (?:re)?move .*resource busy/i;
+
 /** What else there is to say of a step; null: nothing. */
 export function stepNote(
   step: StepRecord,
@@ -95,6 +100,10 @@ export function stepNote(
         agent,
       },
     );
+  if (state === "failed" && step.result && NO_ADMINISTRATOR.test(step.result))
+    return text("chat.step.noAdministrator", { agent });
+  if (state === "failed" && step.result && CLOSED_PLACE.test(step.result))
+    return text("chat.step.closedPlace", { agent });
   // The title says so.
   if (outcome?.unanswered || (outcome && isDeclined(outcome) && !outcome.instructed)) return null;
   if (outcome && !step.endedAs) return text(permissionStepKey(outcome), { time: outcome.time });

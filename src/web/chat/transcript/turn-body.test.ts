@@ -38,6 +38,16 @@ it.each([
   [{ result: "no", failed: true }, "failed", null],
   [{ result: "no", stoppedByMivo: "hard" }, "failed", "limits.blocked.protectHardLimitsDetail"],
   [
+    { result: 'sudo: The "no new privileges" flag is set, which prevents sudo from running as root.' },
+    "failed",
+    "chat.step.noAdministrator",
+  ],
+  [
+    { result: "touch: cannot touch '/home/a/.bashrc': Read-only file system" },
+    "failed",
+    "chat.step.closedPlace",
+  ],
+  [
     { result: "no", stoppedByApp: "Claude Code", safetyUndecided: true },
     "failed",
     "chat.step.safetyUndecided",

@@ -40,6 +40,7 @@ function askTextValues(ask: SpokenAsk, agent: string, home: HomeFolder): Readonl
     case "computer":
       return { agent, action: ask.action };
     case "folderSettings":
+    case "outside":
       return { agent };
     case "useTool":
       return { agent, target: ask.tool };

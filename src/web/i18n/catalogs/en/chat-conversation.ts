@@ -148,6 +148,10 @@ export const EN_CHAT_CONVERSATION = {
   "chat.step.safetyBlocked":
     "{engine}’s safety check blocked this. To let {agent} do it, switch this chat to “{mode}” and ask again, or do this step yourself.",
   // A step that never reported back, because the session failed or lost contact.
+  "chat.step.noAdministrator":
+    "{agent} can’t act as your computer’s administrator. If you want this done, run the command in a terminal yourself.",
+  "chat.step.closedPlace":
+    "{agent} can’t change this place alone, since what is put there can start programs on your computer. It takes a yes from you.",
   "chat.step.unfinished": "Didn’t finish",
   "chat.step.computer":
     "{action, select, look {Looked at your screen} click {Clicked on your screen} type {Typed on your computer} other {Used your computer}}",
@@ -279,6 +283,8 @@ export const EN_CHAT_CONVERSATION = {
     "{agent} would like to {action, select, search {search {target}} read {read {target}} create {create {target}} change {change {target}} delete {delete {target}} send {send {target}} other {use {target}}}.",
   "chat.ask.folderSettings":
     "This folder brings settings and commands along for {agent}’s AI app or for Git. They can run programs on your computer and send your words elsewhere. Say yes only if you trust whoever made the folder.",
+  "chat.ask.outside":
+    "{agent} would like to run a command that may change what starts on your computer, now and later. Say yes only if you understand it.",
   "chat.ask.useTool": "{agent} would like to use the tool {target}.",
   "chat.ask.previewLabel": "What will happen",
   "chat.ask.previewCut": "This is just the beginning.",

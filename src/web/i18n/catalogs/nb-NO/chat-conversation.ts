@@ -141,6 +141,10 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Sikkerhetskontrollen i {engine} kunne ikke avgjøre dette. Du kan be {agent} prøve igjen.",
   "chat.step.safetyBlocked":
     "Sikkerhetskontrollen i {engine} stoppet dette. Vil du at {agent} skal gjøre det, bytter du denne samtalen til «{mode}» og ber om det igjen, eller du gjør dette steget selv.",
+  "chat.step.noAdministrator":
+    "{agent} kan ikke opptre som administrator på datamaskinen din. Hvis du vil ha dette gjort, kan du kjøre kommandoen selv i en terminal.",
+  "chat.step.closedPlace":
+    "{agent} kan ikke endre dette stedet alene, siden det som legges der, kan starte programmer på datamaskinen din. Det trengs et ja fra deg.",
   "chat.step.unfinished": "Ble ikke ferdig",
   "chat.step.computer":
     "{action, select, look {Så på skjermen din} click {Klikket på skjermen din} type {Skrev på datamaskinen din} other {Brukte datamaskinen din}}",
@@ -260,6 +264,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{agent} vil gjerne {action, select, search {søke i {target}} read {lese {target}} create {opprette {target}} change {endre {target}} delete {slette {target}} send {sende {target}} other {bruke {target}}}.",
   "chat.ask.folderSettings":
     "Denne mappen har med seg innstillinger og kommandoer for KI-appen til {agent} eller for Git. De kan kjøre programmer på datamaskinen din og sende ordene dine andre steder. Si ja bare hvis du stoler på den som laget mappen.",
+  "chat.ask.outside":
+    "{agent} vil gjerne kjøre en kommando som kan endre hva som starter på datamaskinen din, nå og senere. Si ja bare hvis du forstår den.",
   "chat.ask.useTool": "{agent} vil gjerne bruke verktøyet {target}.",
   "chat.ask.previewLabel": "Dette vil skje",
   "chat.ask.previewCut": "Dette er bare begynnelsen.",

@@ -145,6 +145,10 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "A verificação de segurança do {engine} não chegou a uma conclusão. Você pode pedir para {agent} tentar de novo.",
   "chat.step.safetyBlocked":
     "A verificação de segurança do {engine} bloqueou esta ação. Para que {agent} faça isso, mude esta conversa para “{mode}” e peça de novo, ou faça você esta etapa.",
+  "chat.step.noAdministrator":
+    "{agent} não pode agir como administrador do seu computador. Se você quer que isso seja feito, execute o comando você mesmo em um terminal.",
+  "chat.step.closedPlace":
+    "{agent} não pode mudar este lugar por conta própria, pois o que é colocado ali pode iniciar programas no seu computador. É preciso um sim seu.",
   "chat.step.unfinished": "Não terminou",
   "chat.step.computer":
     "{action, select, look {Viu a sua tela} click {Clicou na sua tela} type {Digitou no seu computador} other {Usou o seu computador}}",
@@ -265,6 +269,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{agent} gostaria de {action, select, search {pesquisar no {target}} read {ler {target}} create {criar {target}} change {alterar {target}} delete {excluir {target}} send {enviar {target}} other {usar o {target}}}.",
   "chat.ask.folderSettings":
     "Esta pasta traz configurações e comandos para o app de IA de {agent} ou para o Git. Eles podem executar programas no seu computador e enviar suas palavras para outro lugar. Diga sim só se você confia em quem criou a pasta.",
+  "chat.ask.outside":
+    "{agent} gostaria de executar um comando que pode mudar o que é iniciado no seu computador, agora e depois. Diga sim só se você entende o comando.",
   "chat.ask.useTool": "{agent} gostaria de usar a ferramenta {target}.",
   "chat.ask.previewLabel": "O que vai acontecer",
   "chat.ask.previewCut": "Este é só o começo.",

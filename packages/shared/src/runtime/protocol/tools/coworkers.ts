@@ -120,6 +120,12 @@ export const coworkerTools = defineCoworkerTools({
     input: () => z.object({ name: z.string().min(1).max(255).optional() }),
     output: () => z.object({}),
   },
+  /** Runs a command that the fence around the coworker keeps from its end, once the person has said yes. */
+  run_outside: {
+    step: "askedMivo",
+    input: () => z.object({ command: words() }),
+    output: () => z.object({ code: z.int(), output: z.string(), errors: z.string() }),
+  },
   /** Types a password that the person saved, for a coworker who never sees it. */
   type_secret: {
     step: "askedMivo",
