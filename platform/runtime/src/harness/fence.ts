@@ -126,7 +126,9 @@ async function beginFence(
   for (const [, path] of shared) mkdirSync(path, { recursive: true, mode: 0o700 });
   const starts = async (words: readonly string[]) => (await tryFence(words))?.code === 0;
   const [closed, isShown] = await Promise.all([closeWaysOut(runtimeFolder, starts), canShow(home, missing)]);
-  const whole = { own, shared, works, home: isShown ? home : [], closed: closed ?? [] };
+  const shown = isShown ? home : [];
+  const reopened = works.filter((path) => isClosedBy(shown, path)).map((path) => ["--bind", path] as const);
+  const whole = { own, shared, works, home: [...shown, ...reopened], closed: closed ?? [] };
   return { around: (kept) => wordsAround(whole, kept), isClosed: closed !== null, home: whole.home };
 }
 
@@ -146,10 +148,7 @@ export async function makeFence(fenced: Fenced): Promise<Fence> {
     command: [...around(kept), ...more, "--"],
     kept,
     holds: () => (!isClosed || hasWayOut(environment) ? [] : kept),
-    closes: (path) =>
-      !fenced.works.some((folder) => isWithin(folder, path)) &&
-      // The last one lies above the others.
-      home.findLast(([, folder]) => isWithin(folder, path))?.[0] === "--ro-bind",
+    closes: (path) => isClosedBy(home, path),
   };
 }
 
@@ -189,7 +188,6 @@ function wordsAround(
     ...FENCE_START,
     ...above.filter((path) => !isWithin(own, path)).flatMap(inPlace),
     ...home.flatMap(mounted),
-    ...works.filter((path) => !isWithin(own, path)).flatMap(inPlace),
     ...closed,
     "--tmpfs",
     own,
@@ -206,6 +204,10 @@ function wordsAround(
       ),
   ];
 }
+
+/** The last one lies above the others. */
+const isClosedBy = (mounts: readonly Mount[], path: string): boolean =>
+  mounts.findLast(([, folder]) => isWithin(folder, path))?.[0] === "--ro-bind";
 
 const mounted = ([how, path]: Mount) => [how, path, path];
 /** A folder that is mounted in its own place cannot be moved away with all that is fenced in it. */

@@ -25,6 +25,7 @@ import { hasWayOut } from "../harness/outside-helpers";
 import { installScriptedApps } from "../harness/testing";
 import { instructionsOf } from "../sessions/conversation-context";
 import { startHelper } from "../sessions/team";
+import { fenceOf, planFence } from "./limits-fence";
 import { requestRemoval } from "./removals";
 
 const OWNER = { organization_id: "o", user_id: "u" };
@@ -308,6 +309,15 @@ it.skipIf(!hasFence)(
     expect(said).not.toMatch(/daemon|store\.db-|secrets|original/);
     const isWritten = (path: string) => existsSync(path) && readFileSync(path, "utf8").includes("written");
     expect([...may, ...mayNot].filter(isWritten)).toEqual(may);
+
+    // A home that is a project is open but for what runs later.
+    const { context } = chat.daemon;
+    const inHome = { place: null, folders: [home] };
+    const { command } = await fenceOf(context, planFence(context, null, home), inHome);
+    const [program = "", ...words] = command;
+    const both = `echo written >> ${home}/note; echo written >> ${home}/.zshrc`;
+    spawnSync(program, [...words, "sh", "-c", both]);
+    expect(["note", ".zshrc"].map((name) => isWritten(join(home, name)))).toEqual([true, false]);
 
     // Nobody is asked for a yes that would not help.
     const closed = await chat.say("run echo written >> ~/.bashrc", "allow");

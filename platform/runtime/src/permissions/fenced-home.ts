@@ -89,6 +89,9 @@ export function fencedHome(environment: Environment, works: readonly string[]): 
   const runsLater = whatRunsLater(environment);
   const below = (name: string) => entriesOf(join(home, name)).map((entry) => join(home, name, entry.name));
   const programs = (environment.PATH ?? "").split(delimiter).filter(isAbsolute);
+  const isWork = works.some((folder) => isWithin(folder, home));
+  // Whoever works in the whole home has not been given what runs later there.
+  const projects = works.filter((folder) => !isWithin(folder, home));
   const closed = [
     ...["", ...MIXED].flatMap(below).filter((path) => runsLater(path)),
     ...programs.filter((path) => isWithin(home, realPath(path))),
@@ -97,9 +100,9 @@ export function fencedHome(environment: Environment, works: readonly string[]): 
     .filter((path) => existsSync(path))
     // A link stands for what it leads to.
     .map(realPath)
-    .filter((path) => !isMixed(path) && ![home, ...works].some((folder) => isWithin(path, folder)));
+    .filter((path) => !isMixed(path) && ![home, ...works].some((folder) => isWithin(path, folder)))
+    .filter((path) => !projects.some((folder) => isWithin(folder, path)));
 
-  const isWork = works.some((folder) => isWithin(folder, home));
   const open = entriesOf(home)
     .filter((entry) => entry.isDirectory())
     .map(({ name }) => join(home, name))
