@@ -171,7 +171,7 @@ export async function startTestDaemon({ environment, now }: TestDaemonOptions = 
     async stop() {
       client.close();
       await daemon.stop();
-      rmSync(home, { recursive: true, force: true });
+      rmSync(home, { recursive: true, force: true, maxRetries: 10 });
     },
   };
 }
