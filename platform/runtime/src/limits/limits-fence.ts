@@ -11,6 +11,7 @@ import { fencedHome } from "../permissions/fenced-home";
 import type { BindingLimit } from "../permissions/judge";
 import { hostIn } from "../permissions/limit-match";
 import { realPath } from "../permissions/real-path";
+import { whatRunsLater } from "../permissions/runs-later";
 import type { WorkPlace } from "./binding-limits";
 
 type Context = Pick<RuntimeContext, "limits" | "directory" | "ownFolder" | "environment" | "log">;
@@ -69,6 +70,8 @@ function worksOf(directory: string, place: WorkPlace | null, folders: readonly s
 interface Work {
   readonly place: WorkPlace | null;
   readonly folders: readonly string[];
+  /** Where its connectors write, unless that runs later. */
+  readonly connectorFolders?: readonly string[];
   /** The person has said yes to changes in all of their home. */
   readonly isHomeOpen?: true;
 }
@@ -77,7 +80,7 @@ interface Work {
 export async function fenceOf(
   context: Context,
   plan: FencePlan,
-  { place, folders: given, isHomeOpen }: Work,
+  { place, folders: given, connectorFolders = [], isHomeOpen }: Work,
   hidden: readonly FencedFolder[] = [],
 ): Promise<Fence> {
   const around = surroundings(context);
@@ -88,7 +91,9 @@ export async function fenceOf(
     folders.some((folder) => folder.isHidden && isWithin(folder.path, path));
   const limited = plan.folders.filter((folder) => !isIn(hidden, folder));
   const folders = [...limited, ...hidden.filter((folder) => !isIn(limited, folder))];
-  const home = isHomeOpen ? [] : fencedHome(environment, works);
+  const runsLater = whatRunsLater(environment);
+  const open = [...works, ...connectorFolders.map(realPath).filter((path) => !runsLater(path))];
+  const home = isHomeOpen ? [] : fencedHome(environment, open);
   return makeFence({ folders, home, works, held: plan.held, ...around });
 }
 

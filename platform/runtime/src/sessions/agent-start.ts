@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { dirname, isAbsolute, join } from "node:path";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { ChatPlace } from "../connectors/chat-connectors";
@@ -15,6 +15,10 @@ import type { SessionRow } from "./store";
 const NOT_WITHOUT_FOLDER =
   "This AI app cannot start here without the settings that the folder brings along. Allow them, or choose another AI app.";
 const CANNOT_HOLD = `${READS_UNASKED}, so the limits of this chat cannot hold.`;
+
+/** A connector that is a script may keep what it knows beside that. */
+const besideScripts = (servers: readonly ConnectorServer[]): readonly string[] =>
+  servers.flatMap(({ way }) => (way.type === "stdio" ? way.args.filter(isAbsolute).map(dirname) : []));
 
 /** What of a session its AI app is started with. */
 export type StartedSession = Pick<
@@ -97,7 +101,11 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
       fence = await fenceOf(
         context,
         limits.plan,
-        { place: limitsPlace(), folders: [cwd, ...directories] },
+        {
+          place: limitsPlace(),
+          folders: [cwd, ...directories],
+          connectorFolders: besideScripts(forStart.servers),
+        },
         hidden,
       );
       if (!hidden.every(({ path }) => fence.kept.some((kept) => isWithin(kept.path, path)))) {
