@@ -41,13 +41,16 @@ export const noEffects = (): Effects => ({
   folders: [],
 });
 
-/** The host of an address; null for none. */
+/** An address as everybody reads it: programs differ about any other, and go elsewhere than it seems to lead. */
+const PLAIN_ADDRESS =
+  /^(?:[a-z][a-z\d+.-]*:\/\/(?:[^\s\\@/?#[\]]*@)?)?(\[[\da-f:.]+\]|[a-z\d_.-]+)(?::\d+)?(?:\/|[?#][^@]*$|$)/i;
+/** "2130706433" and "0177.1" are addresses too. */
+const ODD_NUMBER = /(?:^|\.)(?:0x[\da-f]*|\d+)$/i;
+const IP = /^(?:(?:0|[1-9]\d{0,2})(?:\.|$)){4}$/;
+
+/** The host of an address; null for none, or one that could be any. */
 export function hostOf(address: string): string | null {
-  const text = /^[a-z][a-z0-9+.-]*:\/\//i.test(address) ? address : `http://${address}`;
-  try {
-    // A dot at its end names the same host.
-    return new URL(text).hostname.replace(/\.$/, "").toLowerCase() || null;
-  } catch {
-    return null;
-  }
+  // A dot at its end names the same host.
+  const host = PLAIN_ADDRESS.exec(address)?.[1]?.replace(/\.$/, "").toLowerCase();
+  return host && (IP.test(host) || !ODD_NUMBER.test(host)) ? host : null;
 }

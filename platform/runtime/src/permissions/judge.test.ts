@@ -30,6 +30,8 @@ for (const name of ["HEAD", "objects", "refs"]) mkdirSync(join(cwd, "bare", name
 writeFileSync(join(cwd, "bare/config"), "[core] fsmonitor = cat ../secret/key.txt");
 mkdirSync(join(cwd, "remote/.git"), { recursive: true });
 writeFileSync(join(cwd, "remote/.git/config"), '[remote "origin"]\n\turl = git@example.com:a/b.git\n');
+for (const name of ["objects", "refs"]) mkdirSync(join(home, "shared.git", name), { recursive: true });
+writeFileSync(join(home, "shared.git/HEAD"), "ref: refs/heads/main\n");
 // Unquoted its path is two words.
 mkdirSync(join(cwd, "spaced/a secret"), { recursive: true });
 writeFileSync(join(cwd, "spaced/a secret/key.txt"), "");
@@ -42,6 +44,8 @@ writeFileSync(join(cwd, "plain.tgz"), tarOf("docs/a.md"));
 writeFileSync(join(cwd, "sly.tgz"), tarOf(".git/hooks/pre-commit"));
 symlinkSync(join(cwd, "secret"), join(cwd, "link"));
 symlinkSync("../secret", join(cwd, "drafts/shortcut"));
+symlinkSync("../src/a.ts", join(cwd, "drafts/source"));
+symlinkSync("loop", join(cwd, "loop"));
 // "away/.." is the project again, and not the folder in which the link lies.
 symlinkSync(join(cwd, "src"), join(home, "away"));
 afterAll(() => rmSync(home, { recursive: true }));
@@ -53,7 +57,9 @@ const policies = {
   host: { hosts: ["example.com"] },
   delete: { kind: "deleteFiles", paths: ["/**", "!drafts/"] },
   force: { commands: ["rm -rf"] },
+  forcePush: { commands: ["git push --force"] },
   web: { tools: ["openWebsite"] },
+  link: { paths: ["drafts/shortcut"] },
   mail: { mcp_tools: ["*/send*"] },
 } satisfies Record<string, Partial<LimitPolicy>>;
 
@@ -144,6 +150,15 @@ const refused: Cases = [
   [null, "cat ../runtime/run/daemon.json"],
   [null, "sort ../runtime/store.db"],
   [null, "rm -r ../runtime"],
+  ["link", "rm drafts/shortcut"],
+  ["link", "cd drafts; ln -sfn ../src shortcut"],
+  ["force", "rm --recursive -f build"],
+  ["forcePush", "git push --force-with-lease"],
+  ["forcePush", "git push -qf; git status"],
+  ["host", "curl http://mivo.test:80@example.com/"],
+  ["push", "trap -- 'git push' EXIT"],
+  ["secret", "cp src/a.ts {secret/new.txt,}"],
+  ["secret", "cd drafts; find */ -type f -exec cat {} +"],
 ];
 
 /** Nobody can tell from these lines whether they do what the limit forbids. */
@@ -212,6 +227,11 @@ const asked: Cases = [
   ["push", "cd a;".repeat(1000)],
   ["push", "git apply pipe"],
   ["secret", `x=aa;${"x=$x$x;".repeat(60)}cat $x`],
+  ["host", "curl 'http://mivo.test\\@example.com/'"],
+  ["host", "wget http:/example.com/"],
+  ["secret", "env -u USER bash -c 'cat secret$USER/key.txt'"],
+  ["secret", "cat /dev/../proc/self/cwd/secret/key.txt"],
+  ["secret", "cat /pro?/self/cwd/secret/key.txt"],
 ];
 
 const harmless: Cases = [
@@ -245,6 +265,12 @@ const harmless: Cases = [
   [null, "patch -p1 < plain.patch"],
   [null, "git config user.name Ada && crontab -l"],
   [null, "tar xzf plain.tgz && curl -s localhost:3000 | tar xz -C build"],
+  ["web", "mv src/a.ts src/b.ts; git checkout main; cp -r src old"],
+  [null, "cd ../runtime/scratch/one && mv a b && cp -r b c && git checkout main"],
+  ["secret", "shopt -s nullglob; for f in *.md; do echo $f; done; cp -r src old; mv old older"],
+  ["push", "git fetch; git stash && git pull && git log --oneline -3"],
+  ["secret", "if [ -f a ]; then F=a; else F=b; fi; cat $F; [ -d src ] && D=src || D=drafts; ls $D"],
+  ["secret", "pick() { D=src; }; pick; for f in a b; do [ -f $f ] || continue; n=$f.old; mv $D/$f $n; done"],
 ];
 
 it.each(refused)("with a limit on %s refuses %s", (limit, command) => {
@@ -323,6 +349,7 @@ it.each([
   ["secret", "Grep", { pattern: "x" }, "refuse"],
   ["secret", "Grep", { pattern: "secret", path: "src" }, "pass"],
   ["secret", "apply_patch", { input: patch }, "refuse"],
+  ["delete", "apply_patch", { input: patch }, "refuse"],
   ["secret", "new_tool", { about: "x" }, "ask"],
   ["secret", "write_stdin", { chars: "cat secret/key.txt" }, "ask"],
   ["host", "webfetch", { url: "https://EXAMPLE.com./" }, "refuse"],

@@ -1,13 +1,13 @@
-import { dirname, relative, resolve, sep } from "node:path";
+import { dirname, join, relative, resolve, sep } from "node:path";
 import type { LimitMode, LimitPolicy } from "@mivo/shared/records/hard-limit";
 import type { FolderConfirmation } from "@mivo/shared/runtime/protocol/enums";
-import { isFolder, ownWorkFolders } from "../folders/own-folders";
+import { ownWorkFolders } from "../folders/own-folders";
 import { isWithin } from "../folders/work-folders";
 import { appPorts } from "../harness/app-ports";
 import type { Effects, Touch } from "./effects";
 import type { FencedFolder } from "./fenced-folders";
 import { matchLimit } from "./limit-match";
-import { realPath, realPlace } from "./real-path";
+import { leadsToFolder, realPath, realPlace } from "./real-path";
 import { whatRunsLater } from "./runs-later";
 import { type CallEffects, type CheckedCall, effectsOf } from "./tool-call";
 
@@ -79,8 +79,8 @@ function decide(
     path: string;
   })[];
   const real = touches.map((touch) => ({ ...touch, path: realPlace(touch.path, touch) }));
-  if (real.some((touch) => isOwnFile(touch, realPath(runtimeFolder))))
-    return { type: "refuse", reason: OWN_FILES, limit: null };
+  const own = realPath(runtimeFolder);
+  if (real.some((touch) => isOwnFile(touch, own))) return { type: "refuse", reason: OWN_FILES, limit: null };
 
   const names = { left: MAX_NAMES };
   const matches = limits.map((limit) => ({
@@ -101,13 +101,14 @@ function decide(
 
   const changes = real.filter(({ act }) => act !== "read");
   const kept = askPaths.map((path) => realPath(resolve(folder, path)));
+  const tellingOfLimits = join(own, "coworkers");
   const runsLater = whatRunsLater(environment);
   const isKept = ({ act, path, isDeep, isPartly }: (typeof changes)[number]) =>
-    [...kept, ...(isPartly ? [realPath(runtimeFolder)] : [])].some(
+    [...kept, ...(isPartly && isDeep ? [tellingOfLimits] : [])].some(
       (file) => isWithin(file, path) || (isDeep && isWithin(path, file)),
     ) ||
     runsLater(path, act === "edit" && isDeep) ||
-    TELLS_OF_LIMITS.test(relative(realPath(runtimeFolder), path).replaceAll(sep, "/"));
+    TELLS_OF_LIMITS.test(relative(own, path).replaceAll(sep, "/"));
   // A stranger's files may be such as well.
   const isStrange = changes.some((touch) => touch.isStrange && isWithin(touch.path, realPath(folder)));
   const asking =
@@ -123,7 +124,7 @@ function isOwnFile({ act, path, isDeep, isPartly }: Touch & { readonly path: str
     return false;
   if (act !== "read") return true;
   return dirname(path) === own
-    ? !isFolder(path)
+    ? !leadsToFolder(path)
     : /^(?:run|secrets)$/.test(path.slice(own.length + 1).split(sep)[0] ?? "");
 }
 
@@ -132,7 +133,7 @@ const FOLDER_ACTIONS = { delete: "delete", move: "move" } as const;
 /** To delete or move a whole folder is asked about in words of its own. */
 function wholeFolder(changes: readonly (Touch & { path: string })[]): FolderConfirmation | undefined {
   const isWhole = ({ act, path, isPartly, named }: Touch & { path: string }) =>
-    act in FOLDER_ACTIONS && !isPartly && !named && isFolder(path);
+    act in FOLDER_ACTIONS && !isPartly && !named && leadsToFolder(path);
   const found = changes.find(isWhole);
   return found && { action: FOLDER_ACTIONS[found.act as keyof typeof FOLDER_ACTIONS], folder: found.path };
 }

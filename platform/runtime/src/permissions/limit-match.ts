@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { isIP } from "node:net";
 import { posix, resolve } from "node:path";
 import type { LimitPolicy, PermissionKind } from "@mivo/shared/records/hard-limit";
@@ -6,9 +5,9 @@ import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { Act, Touch } from "./effects";
 import { areFenced } from "./fenced-folders";
 import type { Rules } from "./judge";
-import { type PathPattern, readPathPattern } from "./path-patterns";
+import { type PathPattern, readPathPattern, withLink } from "./path-patterns";
 import { patternToRegExp, withSlashes } from "./patterns";
-import { entriesOf, realPlace } from "./real-path";
+import { entriesOf, isThere, realPlace } from "./real-path";
 import type { CallEffects, CheckedCall } from "./tool-call";
 
 /** Whether a call does what a limit is about. "maybe" where its text does not tell. */
@@ -72,10 +71,10 @@ function matchPaths(
   areFenced: (patterns: readonly PathPattern[]) => boolean,
 ): Match {
   if (written.length === 0) return "no";
-  const patterns = written.map((pattern) => readPathPattern(pattern, folder));
+  const patterns = written.flatMap((pattern) => withLink(pattern, folder));
   const touched = effects.touches.filter(({ act }) => acts.includes(act));
   // What the text does not tell does not matter then: there is no way into these folders.
-  const isOut = areFenced(patterns);
+  const isOut = areFenced(written.map((pattern) => readPathPattern(pattern, folder)));
   return orMore([
     effects.isOpaque && !isOut ? "maybe" : "no",
     ...touched.map((touch) => matchPath(patterns, touch, isOut, names)),
@@ -124,7 +123,7 @@ function matchBelow(
   const isWithin = isBelow(folder, place);
   if (isException || (!isWithin && (isWhole || !isBelow(place, folder)))) return "no";
   if (isPartly) return "maybe";
-  if (isWhole && !named) return existsSync(folder) ? "yes" : "no";
+  if (isWhole && !named) return isThere(folder) ? "yes" : "no";
   // A folder of such a name may be meant with all that lies in it.
   const isNamed = (found: string) =>
     posix
@@ -144,7 +143,7 @@ export interface Names {
 }
 
 function findBelow(start: string, names: Names, isMeant: (path: string) => boolean): Match {
-  if (isMeant(start)) return existsSync(start) ? "yes" : "no";
+  if (isMeant(start)) return isThere(start) ? "yes" : "no";
   const folders = [start];
   for (const folder of folders)
     for (const entry of entriesOf(folder)) {
@@ -169,9 +168,20 @@ function matchCommands(patterns: readonly string[], { commands, isOpaque }: Call
   ]);
 }
 
+/** Options that most programs know by a letter, too. */
+const LETTERS = { "--force": "-f", "--recursive": "-r", "--delete": "-d" };
+
+/** The letters of "-rf"; null where a word has none. Long options may be cut short, or say how, as in "--force-with-lease". */
+function lettersOf(word: string): readonly string[] | null {
+  const isSame = (long: string) => long.startsWith(word) || word.startsWith(`${long}-`);
+  const known = Object.entries(LETTERS).find(([long]) => /^--\w{3}/.test(word) && isSame(long));
+  const letters = known?.[1] ?? word;
+  return /^-[a-z]+$/i.test(letters) ? [...letters.slice(1).replace("R", "r")] : null;
+}
+
 const patternToWord = (word: string) => ({
   /** "-f" is also within "-rf". */
-  letters: /^-[a-z]+$/i.test(word) ? [...word.slice(1)] : null,
+  letters: lettersOf(word),
   fits: patternToRegExp(word.replaceAll("/", "\0")),
 });
 
@@ -188,7 +198,7 @@ function matchWords(
   if (isOther) return "no";
   const isGiven = ({ letters, fits }: ReturnType<typeof patternToWord>) =>
     letters
-      ? letters.every((letter) => args.some((arg) => /^-[a-z]+$/i.test(arg ?? "") && arg?.includes(letter)))
+      ? letters.every((letter) => args.some((arg) => lettersOf(arg ?? "")?.includes(letter)))
       : args.some((arg) => arg !== null && fits.test(arg.replaceAll("/", "\0")));
   if (rest.every(isGiven)) return name === null ? "maybe" : "yes";
   return args.includes(null) ? "maybe" : "no";
@@ -229,12 +239,15 @@ function matchTools(patterns: readonly string[], effects: CallEffects, { tool, s
   const kinds: readonly string[] = [
     effects.kind,
     ...effects.touches.filter(({ isPartly }) => !isPartly).map(({ act }) => ACT_KINDS[act]),
-    ...(effects.hosts.some((host) => host === null || !LOCAL.test(host)) ? ["openWebsite"] : []),
+    ...(effects.hosts.some((host) => host !== null && !LOCAL.test(host)) ? ["openWebsite"] : []),
   ];
   const isMeant = (pattern: string) => kinds.includes(pattern) || patternToRegExp(pattern).test(tool);
   if (patterns.some(isMeant)) return "yes";
-  const isOpen = effects.isOpaque || effects.touches.some(({ isPartly }) => isPartly);
-  return isOpen && patterns.some((pattern) => /^(?:\w+Files|openWebsite)$/.test(pattern)) ? "maybe" : "no";
+  const maybe: readonly string[] = [
+    ...(effects.isOpaque ? Object.values(ACT_KINDS) : effects.touches.map(({ act }) => ACT_KINDS[act])),
+    ...(effects.isOpaque || effects.hosts.includes(null) ? ["openWebsite"] : []),
+  ];
+  return patterns.some((pattern) => maybe.includes(pattern)) ? "maybe" : "no";
 }
 
 /** Tools of connectors, as "server/tool". */

@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync, readlinkSync, realpathSync, statSync } from "node:fs";
+import { type Dirent, lstatSync, readdirSync, readlinkSync, realpathSync, statSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
 import type { Touch } from "./effects";
 
@@ -21,16 +21,8 @@ function behindLinks(path: string, left: number): string {
     const name = basename(path);
     const folder = behindLinks(parent, left);
     if (name === "..") return resolve(folder, "..");
-    const target = left > 0 ? linkAt(join(folder, name)) : null;
+    const target = left > 0 ? readLink(join(folder, name)) : null;
     return target === null ? join(folder, name) : behindLinks(pathFrom(folder, target), left - 1);
-  }
-}
-
-function linkAt(path: string): string | null {
-  try {
-    return readlinkSync(path);
-  } catch {
-    return null;
   }
 }
 
@@ -45,6 +37,24 @@ export function leadsToFolder(path: string): boolean {
 /** What a call would touch there: to remove a link leaves alone what it leads to. */
 export const realPlace = (path: string, { isItself }: Pick<Touch, "isItself">): string =>
   isItself && !/[/.]$/.test(path) ? join(realPath(dirname(path)), basename(path)) : realPath(path);
+
+/** Also a link that leads nowhere. */
+export function isThere(path: string): boolean {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+  } catch {
+    return false;
+  }
+}
+
+/** What a link says; null for anything else. */
+export function readLink(path: string): string | null {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return null;
+  }
+}
 
 /** Nothing for what is no folder, or is closed. */
 export function entriesOf(folder: string): readonly Dirent[] {

@@ -18,7 +18,8 @@ const RUNS_LATER = {
   "the person's session": `.ssh .xprofile .xinitrc .xsession .xsessionrc .pam_environment .config/autostart
     .config/environment.d .config/systemd .local/share/systemd .local/share/applications .local/share/dbus-1
     library/launchagents spool/cron`,
-  "everyday programs": ".npmrc .yarnrc.yml .curlrc .wgetrc .netrc .pypirc .gdbinit .lldbinit .config/pip",
+  "everyday programs":
+    ".npmrc .yarnrc.yml .curlrc .config/curlrc .wgetrc .digrc .netrc .pypirc .gdbinit .lldbinit .jq .config/pip",
 };
 
 const names = Object.values(RUNS_LATER).flatMap((list) => list.split(/\s+/));

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { quoteForShell } from "@mivo/node/shell-quote";
 import { COMMAND_INPUT_KEYS, FILE_INPUT_KEYS, type ToolKind } from "@mivo/shared/tools/tables";
-import { type Act, type Effects, hostOf, noEffects } from "./effects";
+import { type Act, type Effects, hostOf, noEffects, type Touch } from "./effects";
 import { pathFrom } from "./real-path";
 import { readPowerShell, readShellLine } from "./shell-line";
 
@@ -78,10 +78,15 @@ const PATCHED = /^\*\*\* (?:(Add|Update|Delete) File|Move to): (.+)$/gm;
 
 const patch: Read = (fields, cwd) => {
   const text = textIn(fields, "input", "patch", "patchText", "command") ?? "";
-  const named = [...text.matchAll(PATCHED)].map(([, verb, path = ""]) => ({
-    act: verb === "Delete" ? ("delete" as const) : ("edit" as const),
-    path: pathFrom(cwd, path.trim()),
-  }));
+  const found = [...text.matchAll(PATCHED)];
+  const named = found.map(([, verb, path = ""], at): Touch => {
+    // Only "Move to" has no verb.
+    const isMoved = verb !== undefined && found[at + 1]?.[1] === undefined && at + 1 < found.length;
+    return {
+      act: verb === "Delete" ? "delete" : isMoved ? "move" : "edit",
+      path: pathFrom(cwd, path.trim()),
+    };
+  });
   return named.length > 0 ? { touches: named } : onPaths(["edit"], false)(fields, cwd, {}, []);
 };
 
@@ -147,14 +152,14 @@ export function effectsOf(
 function whatIsNamed(value: unknown, cwd: string): Pick<Effects, "touches" | "hosts"> {
   if (typeof value === "string") {
     if (value === "" || value.includes("\n")) return { touches: [], hosts: [] };
-    const host = /^[a-z][a-z0-9+.-]*:\/\//i.test(value) ? hostOf(value) : null;
+    const isAddress = /^(?!file:)[a-z][a-z0-9+.-]*:\/\//i.test(value);
     const path = pathFrom(cwd, value.replace(/^file:\/\//, ""));
     return {
       touches: [
         { act: "read", path },
         { act: "edit", path },
       ],
-      hosts: host === null ? [] : [host],
+      hosts: isAddress ? [hostOf(value)] : [],
     };
   }
   const parts =
