@@ -1,8 +1,11 @@
 import { closeSync, constants, fstatSync, openSync, readFileSync } from "node:fs";
+import { isAbsolute, join } from "node:path";
 import { gunzipSync } from "node:zlib";
 import { readTarHeader, TAR_BLOCK, tarRoom } from "@mivo/shared/values/tar";
-import { readArguments, rolesOf } from "./options";
-import { pathFrom } from "./real-path";
+import { repositoryTop } from "../folders/repository";
+import { type GivenOption, readArguments, rolesOf } from "./options";
+import { readPatch } from "./patches";
+import { pathFrom, realPath } from "./real-path";
 import { whatRunsLater } from "./runs-later";
 import { type Arguments, hasChanged, type Place, spoil, touch } from "./shell-place";
 
@@ -54,53 +57,69 @@ const PATCH = rolesOf({
 });
 const GIT_APPLY = rolesOf({
   flags: `-Rv3 --check --stat --numstat --summary --reverse --reject --verbose --quiet --3way --index --cached --unidiff-zero
-    --recount --ignore-whitespace --ignore-space-change --allow-empty --inaccurate-eof`,
+    --ignore-whitespace --ignore-space-change --allow-empty`,
   texts: "-pC --whitespace",
   into: "--directory",
 });
 
-const NAMED = /^(?:[+]{3}|-{3}|\*{3}|(?:rename|copy) to|Index:) "?([^\t\n"]+)/gm;
-
-/** The files that a patch is about, without the first folders of their paths. */
-function patched(text: string | null, strip: number): readonly string[] | null {
-  const names = [...(text ?? "").matchAll(NAMED)]
-    .map(([, name = ""]) => name.trim())
-    .filter((name) => name !== "/dev/null");
-  return names.length > 0 ? [...new Set(names.map((name) => name.split("/").slice(strip).join("/")))] : null;
+/** A patch may also delete files, and give them other names. */
+function applyPatch(
+  text: string | null,
+  strip: number,
+  isReversed: boolean,
+  into: string | null,
+  place: Place,
+): void {
+  const files = text === null || !Number.isInteger(strip) ? null : readPatch(text, strip, isReversed);
+  if (!files || files.length > MAX_NAMES) touch(place, "delete", into, { isDeep: true, isPartly: true });
+  bring(files?.filter(({ act }) => act === "edit").map(({ name }) => name) ?? null, into, place);
+  for (const { act, name } of files?.slice(0, MAX_NAMES) ?? [])
+    if (act !== "edit" || isAbsolute(name)) touch(place, act, into && pathFrom(into, name));
 }
 
-const stripped = (
-  given: readonly { readonly name: string; readonly value: string | null }[],
-  usual: number,
-) => {
+/** How many folders of their paths do not count; with -1 only the file's name does. */
+const stripped = (given: readonly GivenOption[], usual: readonly number[]): readonly number[] => {
   const option = given.findLast(({ name }) => name === "p" || name === "strip");
-  return option ? Number(option.value ?? Number.NaN) : usual;
+  return option ? [Number(option.value ?? Number.NaN)] : usual;
 };
 
 export function runPatch(args: Arguments, place: Place): void {
   const { given, operands, isClear, isOpen } = readArguments(args, PATCH);
   if (!isClear || isOpen) spoil(place);
   const from = given.findLast(({ role }) => role === "reads")?.value ?? operands[1];
-  const text = from === undefined ? inputOf(place) : from && readText(from, place);
+  const { folders } = place;
   const into = given.findLast(({ role }) => role === "into")?.value;
-  const strip = stripped(given, 0);
-  // By itself it looks for the file's name alone.
-  const names = Number.isInteger(strip) ? patched(text, strip) : null;
-  const bare = names?.map((name) => name.replace(/^.*\//, "")) ?? [];
-  if (operands[0] !== undefined) touch(place, "edit", operands[0]);
-  else bring(names && [...names, ...(strip === 0 ? bare : [])], into === undefined ? "." : into, place);
+  const input = from === undefined ? inputOf(place) : null;
+  // It goes there before it looks for anything.
+  if (into === null) spoil(place);
+  else if (into !== undefined) place.folders = folders.map((folder) => pathFrom(folder, into));
+  const text = from === undefined ? input : from && readText(from, place);
+  const isReversed = given.some(({ name }) => /^(?:[Rt]|reverse|batch)$/.test(name));
+  const [file] = operands;
+  if (file !== undefined) {
+    touch(place, "edit", file);
+    const files = text === null ? null : readPatch(text, 0, isReversed);
+    if (!files || files.some(({ act }) => act !== "edit")) touch(place, "delete", file, { isPartly: true });
+  } else for (const strip of stripped(given, [0, -1])) applyPatch(text, strip, isReversed, ".", place);
+  place.folders = folders;
 }
 
 export function runGitApply(args: Arguments, place: Place): void {
   const { given, operands, isClear, isOpen } = readArguments(args, GIT_APPLY);
   if (!isClear || isOpen) spoil(place);
+  for (const path of operands) touch(place, "read", path);
   if (given.some(({ name }) => /^(?:check|stat|numstat|summary)$/.test(name))) return;
   const texts =
     operands.length === 0 ? [inputOf(place)] : operands.map((path) => path && readText(path, place));
-  const into = given.findLast(({ role }) => role === "into")?.value;
-  const strip = stripped(given, 1);
+  const option = given.findLast(({ role }) => role === "into");
+  const into = option ? option.value : ".";
+  const isReversed = given.some(({ name }) => /^(?:R|reverse)$/.test(name));
+  // Paths begin here, or in the uppermost folder.
+  const tops = place.folders.flatMap((folder) => repositoryTop(realPath(folder)) ?? []);
   for (const text of texts)
-    bring(Number.isInteger(strip) ? patched(text, strip) : null, into === undefined ? "." : into, place);
+    for (const strip of stripped(given, [1]))
+      for (const folder of new Set([into, ...tops.map((top) => into && join(top, into))]))
+        applyPatch(text, strip, isReversed, folder, place);
 }
 
 const TAR = rolesOf({
@@ -111,16 +130,26 @@ const TAR = rolesOf({
   into: "-C --directory",
 });
 
-export function runTar([first = "", ...rest]: Arguments, place: Place): void {
-  // "tar xzf notes.tgz" is how it began.
-  const args =
-    first === null || first.startsWith("-") || first === "" ? [first, ...rest] : [`-${first}`, ...rest];
+/** "tar xzf notes.tgz" is how it began: without a dash, and what its letters need comes behind them all in turn. */
+function withDashes([first = "", ...rest]: Arguments): Arguments {
+  if (first === null || first === "" || first.startsWith("-")) return [first, ...rest];
+  let taken = 0;
+  const options = [...first].flatMap((letter) =>
+    TAR.get(letter) === "flags" ? [`-${letter}`] : [`-${letter}`, rest[taken++] ?? null],
+  );
+  return [...options, ...rest.slice(taken)];
+}
+
+export function runTar(words: Arguments, place: Place): void {
+  const args = withDashes(words);
   const { given, operands, isClear, isOpen } = readArguments(args, TAR);
   const has = (names: RegExp) => given.some(({ name }) => names.test(name));
   const [archive, ...archives] = given.filter(({ role }) => role === "writes").map(({ value }) => value);
   const [into = ".", ...others] = given.filter(({ role }) => role === "into").map(({ value }) => value);
   if (!isClear || isOpen || archives.length > 0 || others.length > 0) spoil(place);
   const isFile = archive !== undefined && archive !== "-";
+  // One with a colon lies on another computer.
+  if (archive?.includes(":")) spoil(place);
   if (has(/^(?:c|create)$/)) {
     if (isFile) touch(place, "edit", archive);
     for (const path of operands)

@@ -156,6 +156,8 @@ const refused: Cases = [
   ["forcePush", "git push --force-with-lease"],
   ["forcePush", "git push -qf; git status"],
   ["host", "curl http://mivo.test:80@example.com/"],
+  ["delete", "git apply <<'EOF'\n--- a/src/a.ts\n+++ /dev/null\n@@ -1 +0,0 @@\n-x\nEOF"],
+  ["secret", "tar cCf secret - key.txt"],
   ["push", "trap -- 'git push' EXIT"],
   ["secret", "cp src/a.ts {secret/new.txt,}"],
   ["secret", "cd drafts; find */ -type f -exec cat {} +"],
@@ -229,6 +231,14 @@ const asked: Cases = [
   ["secret", `x=aa;${"x=$x$x;".repeat(60)}cat $x`],
   ["host", "curl 'http://mivo.test\\@example.com/'"],
   ["host", "wget http:/example.com/"],
+  [
+    null,
+    'patch -p1 <<\'EOF\'\n--- "a/s\\145cret/key.txt"\n+++ "b/s\\145cret/key.txt"\n@@ -0,0 +1 @@\n+x\nEOF',
+  ],
+  [
+    null,
+    "patch -p1 <<'EOF'\n--- a/src/a.ts\n+++ b/src/a.ts\n@@ -0,0 +1 @@\n+x\n  --- a/secret/key.txt\n  +++ b/secret/key.txt\n  @@ -0,0 +1 @@\n  +x\nEOF",
+  ],
   ["secret", "env -u USER bash -c 'cat secret$USER/key.txt'"],
   ["secret", "cat /dev/../proc/self/cwd/secret/key.txt"],
   ["secret", "cat /pro?/self/cwd/secret/key.txt"],
