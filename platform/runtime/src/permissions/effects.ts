@@ -28,6 +28,8 @@ export interface Effects {
   isOpaque: boolean;
   /** The shell puts something into it, such as the value of a variable. */
   isFilledIn: boolean;
+  /** Folders in which it finds files by patterns, and puts their names into the line. */
+  readonly listed: Set<string>;
   /** Where later lines may run, in an app whose shell stays open. */
   readonly folders: readonly string[];
 }
@@ -38,6 +40,7 @@ export const noEffects = (): Effects => ({
   hosts: [],
   isOpaque: false,
   isFilledIn: false,
+  listed: new Set(),
   folders: [],
 });
 

@@ -37,11 +37,18 @@ export function allBelow(
   return found;
 }
 
-/** The links among all that, with null for others. A "/" at the end of one says that what lies behind it is meant. */
-export function linksBelow(paths: Arguments, place: Place, way: Way): Arguments {
-  // Whole folders that were put somewhere before may have brought others.
-  if (place.effects.touches.some(({ isDeep, isPartly }) => isDeep && isPartly)) return [null];
+/** The links that lie there before the line runs, with null where those are too many to look at. */
+export function linksIn(paths: Arguments, place: Pick<Place, "folders" | "step">, way: Way = {}): Arguments {
   const known = paths.filter((path) => path !== null);
   const links = allBelow(known, place, way)?.filter(([, entry]) => entry.isSymbolicLink());
   return links?.map(([path]) => (way.follows && leadsToFolder(path) ? `${path}/` : path)) ?? [null];
+}
+
+/** Those that lie there by now, with null for others. A "/" at the end of one says that what lies behind it is meant. */
+export function linksBelow(paths: Arguments, place: Place, way: Way): Arguments {
+  // Whole folders that were put somewhere before may have brought others.
+  const mayBeOthers = place.effects.touches.some(
+    ({ act, isDeep, isPartly }) => act !== "read" && isDeep && isPartly,
+  );
+  return mayBeOthers ? [null] : linksIn(paths, place, way);
 }

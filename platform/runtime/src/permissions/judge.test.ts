@@ -158,8 +158,15 @@ const refused: Cases = [
   ["host", "curl http://mivo.test:80@example.com/"],
   ["delete", "git apply <<'EOF'\n--- a/src/a.ts\n+++ /dev/null\n@@ -1 +0,0 @@\n-x\nEOF"],
   ["secret", "tar cCf secret - key.txt"],
+  ["secret", "cat() { :; }; unset -f cat; cat secret/key.txt"],
+  ["secret", "cat {~/project/secret/key.txt,src/a.ts}"],
+  ["secret", "pushd secret; pushd ..; pushd; cat key.txt"],
+  ["secret", "cd src; cp --parents secret/new.txt .."],
   ["push", "trap -- 'git push' EXIT"],
+  ["secret", "x=x; bash -c 'cat secret$x/key.txt'"],
   ["secret", "cp src/a.ts {secret/new.txt,}"],
+  ["secret", "cd src; for f in *; do (cd ../secret; echo > $f); done"],
+  ["secret", "cp src/a.ts ../away/../secret/"],
   ["secret", "cd drafts; find */ -type f -exec cat {} +"],
 ];
 
@@ -240,8 +247,26 @@ const asked: Cases = [
     "patch -p1 <<'EOF'\n--- a/src/a.ts\n+++ b/src/a.ts\n@@ -0,0 +1 @@\n+x\n  --- a/secret/key.txt\n  +++ b/secret/key.txt\n  @@ -0,0 +1 @@\n  +x\nEOF",
   ],
   ["secret", "env -u USER bash -c 'cat secret$USER/key.txt'"],
+  ["secret", "REPLY=src/a.ts; read < list; cat $REPLY"],
   ["secret", "cat /dev/../proc/self/cwd/secret/key.txt"],
+  ["secret", "cp -r drafts new; cat new/shortcut/key.txt"],
+  ["secret", "touch -- -tsecret; cp src/a.ts *.txt"],
+  ["secret", "strings src/a.ts @list"],
+  ["secret", "echo secret/key.txt | xargs -I% -I{} cat {}"],
+  ["push", "read x < list; for ((i = x; i < 1; i++)); do :; done"],
+  ["push", "[[ $A =~ .* ]]; echo $((BASH_REMATCH))"],
+  ["host", "read h < list; exec 3<>/dev/tcp/$h/80"],
+  ["delete", "ln -sf /dev/null src/a.ts"],
+  ["delete", ": > drafts/../src/a.ts"],
+  ["secret", "false && D=/old; cat secret$D/key.txt"],
+  ["secret", "D=/old true; f() { local D=/new; }; f; cat secret$D/key.txt"],
   ["secret", "cat /pro?/self/cwd/secret/key.txt"],
+  ["secret", "cat /proc/self/cwd/../project/secret/key.txt"],
+  ["secret", "ln -s /proc/self me; cat me/cwd/secret/key.txt"],
+  ["secret", "local D=new; find $D -type f -exec cat {} +"],
+  ["secret", "ls -d */; du -sh *; grep x *"],
+  ["delete", ": > drafts/source"],
+  ["delete", "sort src/a.ts > src/a.ts"],
 ];
 
 const harmless: Cases = [
@@ -268,6 +293,7 @@ const harmless: Cases = [
   ["force", "rm -r build"],
   ["push", "grep -rl secret src | xargs sed -i 's/a/b/g'"],
   [null, "node anything.js && npm test"],
+  [null, "cp src/a.ts loop"],
   [null, "cat ../runtime/coworkers/ada/limits.md"],
   [null, "rm ../runtime/scratch/one/x"],
   [null, "echo x > ../runtime/coworkers/ada/memory.md"],
@@ -280,7 +306,9 @@ const harmless: Cases = [
   ["secret", "shopt -s nullglob; for f in *.md; do echo $f; done; cp -r src old; mv old older"],
   ["push", "git fetch; git stash && git pull && git log --oneline -3"],
   ["secret", "if [ -f a ]; then F=a; else F=b; fi; cat $F; [ -d src ] && D=src || D=drafts; ls $D"],
+  ["secret", "bash -lc 'say() { echo $1; }; say hello'"],
   ["secret", "pick() { D=src; }; pick; for f in a b; do [ -f $f ] || continue; n=$f.old; mv $D/$f $n; done"],
+  ["secret", `for f in *.jpeg; do mv "$f" "\${f%.jpeg}.jpg"; done`],
 ];
 
 it.each(refused)("with a limit on %s refuses %s", (limit, command) => {

@@ -14,7 +14,7 @@ const TALKERS: ReadonlySet<string> = new Set("echo tr basename dirname seq date"
 
 /** Whether a command does nothing but read files that lie in one of these folders, all of which are known. */
 export function onlyReads(
-  { isOpaque, isFilledIn, hosts, commands, touches }: Effects,
+  { isOpaque, isFilledIn, listed, hosts, commands, touches }: Effects,
   folders: readonly string[],
 ): boolean {
   const isInside = (path: string) => {
@@ -22,13 +22,12 @@ export function onlyReads(
     return folders.some((folder) => isWithin(folder, real));
   };
   const isReader = ([program]: Effects["commands"][number]) => READERS.has(program ?? "");
-  // A pattern among the words would tell the names of files, which begin with their folder then.
-  const isTalk = ([program, ...words]: Effects["commands"][number]) =>
-    TALKERS.has(program ?? "") && !words.some((word) => word?.startsWith("/"));
+  const isTalk = ([program]: Effects["commands"][number]) => TALKERS.has(program ?? "");
   return (
     !isOpaque &&
     // The value of a variable would be shown as well.
     !isFilledIn &&
+    [...listed].every(isInside) &&
     hosts.length === 0 &&
     commands.some(isReader) &&
     commands.every((command) => !command.includes(null) && (isReader(command) || isTalk(command))) &&

@@ -1,7 +1,7 @@
-import { basename, dirname, join } from "node:path";
+import { basename, dirname } from "node:path";
 import { runPatch, runTar, runUnzip } from "./brought-files";
 import { type Act, hostOf } from "./effects";
-import { allBelow, linksBelow } from "./files-below";
+import { allBelow, linksBelow, linksIn } from "./files-below";
 import { listedByFind, runFind } from "./find-effects";
 import { runGit } from "./git-effects";
 import { type GivenOption, type Roles, readArguments, rolesOf } from "./options";
@@ -16,6 +16,7 @@ import {
   WRAPPERS,
   XARGS,
 } from "./programs";
+import { leadsToFolder, pathFrom, readLink } from "./real-path";
 import { runAwk, runSed } from "./scripts";
 import { BUILTINS } from "./shell-builtins";
 import {
@@ -27,6 +28,7 @@ import {
   NO_INPUT,
   orOpen,
   type Place,
+  replace,
   spoil,
   touch,
 } from "./shell-place";
@@ -59,25 +61,73 @@ const among = (given: readonly GivenOption[], names: true | readonly string[]): 
 function runOnFiles(program: FileProgram, args: Arguments, place: Place): void {
   const { act, last, text, takesFolder, isMighty, unlike } = program;
   const { given, operands, isClear, isOpen } = readArguments(args, program.roles);
-  if (!isClear || (isMighty && isOpen) || unlike?.test(operands[0] ?? "")) spoil(place);
+  // A pattern stands for less from then on.
+  const isFewer = place.effects.touches.some((before) => /^(?:delete|move)$/.test(before.act));
+  const isUnlike = (text ? operands.slice(0, 1) : operands).some((word) => unlike?.test(word ?? ""));
+  if (!isClear || (isMighty && isOpen) || isUnlike) spoil(place);
   const isDeep = among(given, program.deep);
   const words = text && !among(given, text) ? operands.slice(1) : operands;
   const into = touchGiven(given, place);
   const isLast = last !== undefined && into === undefined && words.length > 1 && !among(given, program.edits);
   const paths = isLast ? words.slice(0, -1) : words;
-  for (const path of paths) touch(place, act, path, { isDeep, isItself: act === "delete" });
+  // Most cannot read a folder.
+  const isInVain = act === "read" && !isDeep && (!takesFolder || takesFolder === "deep");
+  for (const path of paths) {
+    const isPartly = among(given, program.tells) || (isInVain && isFolderNow(path, place));
+    touch(place, act, path, { isDeep, isItself: act === "delete", isPartly });
+  }
   if (among(given, program.follows))
     for (const link of linksBelow(paths.length > 0 ? paths : ["."], place, { follows: true }))
       touch(place, act, link, { isDeep });
   if (among(given, program.edits)) for (const path of paths) touch(place, "edit", path);
   const target = isLast ? words.at(-1) : into;
-  if (last && target !== undefined) for (const path of paths) land(path, target, isDeep, place);
-  // Such a word may also be an option that names a file.
+  // Another word may come last by then.
+  if (isLast && isFewer) for (const path of paths.slice(1)) touch(place, "edit", path, { isPartly: true });
+  if (last && target !== undefined)
+    for (const path of paths) {
+      const into = land(...landing(path, target, given), isDeep, place);
+      if (among(given, program.replaces)) replace(into, place);
+      else if (path === "/dev/null") replace(into, place, true);
+      // Such a word may also be an option.
+      const keeps = isOpen || among(given, program.keepsLinks);
+      if (path !== null && into !== null && keeps) keepLinks(path, into, place);
+    }
+  else if (act === "edit" && (place.input.file === "/dev/null" || among(given, program.replaces)))
+    for (const path of paths) replace(path, place, true);
+  // It may also be an option that names a file.
   if (isOpen) touch(place, act, null);
   if (isOpen && (last || program.writes || program.into)) touch(place, "edit", null);
   const isAlone = paths.length === 0 && (takesFolder !== "deep" || isDeep);
   if (takesFolder && isAlone && !(takesFolder === "alone" && place.input.isGiven))
     touch(place, act, ".", { isDeep });
+}
+
+const isFolderNow = (path: string | null, place: Place): boolean =>
+  path !== null &&
+  !isFound(path, place) &&
+  !hasChanged(place) &&
+  place.folders.every((folder) => leadsToFolder(pathFrom(folder, path)));
+
+/** What is put where, as far as options change that. */
+function landing(source: string | null, target: string | null, given: readonly GivenOption[]) {
+  if (source === null || target === null) return [source, target] as const;
+  // All that lies in "folder/." goes straight to the target.
+  if (among(given, ["parents"])) return [`${source}/.`, `${target}/${source}`] as const;
+  return [among(given, ["T", "no-target-directory"]) ? `${source}/.` : source, target] as const;
+}
+
+/** Links lead to the same place as before, or to what has that name around them now. */
+function keepLinks(source: string, into: string, place: Place): void {
+  for (const folder of place.folders) {
+    const from = pathFrom(folder, source);
+    for (const link of [from, ...linksIn([from], place)]) {
+      const text = link === null ? null : readLink(link);
+      if (link === null) place.linked.push(null);
+      else if (text !== null)
+        for (const path of [link, pathFrom(folder, into) + link.slice(from.length)])
+          place.linked.push(pathFrom(dirname(path), text));
+    }
+  }
 }
 
 /** What options name; gives back the folder to which everything goes. */
@@ -93,7 +143,7 @@ function runWrapped(name: string, args: Arguments, place: Place): void {
   const wrapper = WRAPPERS.get(name);
   // It only says where a program is.
   if (!wrapper || (name === "command" && /^-[vV]$/.test(args[0] ?? ""))) return;
-  const { operands, isClear } = readArguments(args, wrapper.roles, true);
+  const { given, operands, isClear } = readArguments(args, wrapper.roles, true);
   if (!isClear) spoil(place);
   const isSetting = (word: string | null | undefined) => wrapper.sets && /^\w+=/.test(word ?? "");
   let start = wrapper.own ?? 0;
@@ -103,8 +153,11 @@ function runWrapped(name: string, args: Arguments, place: Place): void {
     place.variables.handOn(variable);
   }
   if (start >= operands.length) return;
-  const { folders } = place;
+  const { folders, variables } = place;
+  if (wrapper.clears === true || among(given, wrapper.clears ?? []))
+    place.variables = variables.inProgram(true);
   runProgram(operands.slice(start), place);
+  place.variables = variables;
   if (name !== "command" && name !== "builtin") place.folders = folders;
 }
 
@@ -151,7 +204,9 @@ function runXargs(args: Arguments, place: Place): void {
   const isOwn = !given.some(({ role }) => role === "reads");
   const listed =
     isOwn && place.input.listed && arePlain(place.input.listed, place) ? place.input.listed : null;
-  const taken = given.find(({ name }) => name === "I")?.value;
+  // Of these the last one counts.
+  const way = given.findLast(({ name }) => /^(?:[ILn]|max-args|max-lines)$/.test(name));
+  const taken = way?.name === "I" ? way.value : undefined;
   const command = operands.length > 0 ? operands : ["echo"];
   place.input = NO_INPUT;
   place.found = listed ?? place.found;
@@ -175,15 +230,17 @@ function runXargs(args: Arguments, place: Place): void {
 function runShell(args: Arguments, place: Place): void {
   const { given, operands, isClear } = readArguments(args, SHELL_OPTIONS, true);
   const [text = null] = operands;
-  if (
+  const isLine =
     isClear &&
     text !== null &&
     isKnown(text) &&
     !isFound(text, place) &&
-    given.some(({ name }) => name === "c")
-  )
-    place.readLine(text, true);
+    given.some(({ name }) => name === "c");
+  const { variables } = place;
+  place.variables = variables.inProgram();
+  if (isLine) place.readLine(text, true);
   else spoil(place);
+  place.variables = variables;
 }
 
 /** The file that an option of curl sends. */
@@ -213,10 +270,15 @@ function runNetwork(name: string, roles: Roles, args: Arguments, place: Place): 
     // What is worked out may be the name of a file there.
     const isOpen =
       orOpen(value) === null || (/^(?:F|form|data-urlencode)$/.test(option) && !isKnown(value ?? ""));
-    if (isOpen || /%output/.test(value ?? "")) spoil(place);
+    if (isOpen || /%output/.test(value ?? "") || (/^w/.test(option) && file !== undefined)) spoil(place);
     if (file !== undefined) touch(place, "read", /[,;"]/.test(file) ? null : file);
   }
   const isLookup = name !== "curl" && name !== "wget";
+  // A name may also stand behind an option, or in what it reads.
+  if (isLookup && (operands.length === 0 || among(given, ["q", "x"]))) effects.hosts.push(null);
+  // A file may also be sent to another one.
+  const sends = among(given, ["T", "upload-file"]) && operands.some((word) => /^file:/i.test(word ?? ""));
+  if (sends) spoil(place);
   for (const address of operands) {
     if (isLookup && /^\+/.test(address ?? "")) continue;
     if (name === "curl" && SEVERAL_PLACES.test(address ?? "")) spoil(place);
@@ -253,20 +315,24 @@ const LN = rolesOf({
 
 /** From the next command on, a link leads to what it names as seen from its own folder. */
 function runLink(args: Arguments, place: Place): void {
-  const { given, operands, isClear } = readArguments(args, LN);
+  const { given, operands, isClear, isOpen } = readArguments(args, LN);
   if (!isClear) spoil(place);
   const into = touchGiven(given, place);
   const isLast = into === undefined && operands.length > 1;
-  const target = isLast ? (operands.at(-1) ?? null) : (into ?? ".");
+  const target = isLast ? (operands.at(-1) ?? null) : into === undefined ? "." : into;
   for (const source of isLast ? operands.slice(0, -1) : operands) {
     const places =
       source === null || target === null
         ? [null]
-        : [source, join(target, source), join(dirname(target), source)];
-    for (const path of source?.startsWith("/") ? [source] : places)
+        : [source, `${target}/${source}`, `${dirname(target)}/${source}`];
+    for (const path of source?.startsWith("/") ? [source] : places) {
       for (const act of ["read", "edit"] as const satisfies readonly Act[])
         touch(place, act, path, { isDeep: true });
-    land(source, target, false, place);
+      place.linked.push(...place.folders.map((folder) => path && pathFrom(folder, path)));
+    }
+    const isExact = among(given, ["n", "T", "no-dereference", "no-target-directory"]);
+    const link = land(source && isExact ? `${source}/.` : source, target, false, place);
+    if (isOpen || among(given, ["f", "force"])) replace(link, place);
   }
 }
 

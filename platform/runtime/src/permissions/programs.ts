@@ -20,23 +20,42 @@ interface Description extends Options {
   readonly edits?: true | string;
   /** The first argument is no path but a text, unless one of these options gives it. */
   readonly text?: string;
-  /** First arguments with which it does something else. */
+  /** With such an argument it does something else; where it takes a text, with such a text. */
   readonly unlike?: Pick<RegExp, "test">;
+  /** Links stay links where everything goes: always, or with one of these options. */
+  readonly keepsLinks?: true | string;
+  /** What had the name before is gone: always, or with one of these options. */
+  readonly replaces?: true | string;
+  /** It tells names and sizes and shows no file: always, or with one of these options. */
+  readonly tells?: true | string;
   /** Without a path it takes the folder it runs in: always, with what makes it go deep, or unless it gets its input. */
   readonly takesFolder?: "always" | "deep" | "alone";
   /** It has further options that run programs, so that no word may be left open. */
   readonly isMighty?: true;
 }
 
-export interface FileProgram extends Omit<Description, "deep" | "follows" | "edits" | "text"> {
+export interface FileProgram
+  extends Omit<Description, "deep" | "follows" | "edits" | "text" | "keepsLinks" | "replaces" | "tells"> {
   readonly roles: Roles;
   readonly deep: true | readonly string[];
   readonly follows: true | readonly string[];
   readonly edits: true | readonly string[];
+  readonly keepsLinks: true | readonly string[];
+  readonly replaces: true | readonly string[];
+  readonly tells: true | readonly string[];
   readonly text: readonly string[] | null;
 }
 
-function fileProgram({ deep, follows, edits, text, ...program }: Description): FileProgram {
+function fileProgram({
+  deep,
+  follows,
+  edits,
+  keepsLinks,
+  replaces,
+  tells,
+  text,
+  ...program
+}: Description): FileProgram {
   const listed = (list: true | string | undefined) => (list === true ? true : optionNames(list));
   return {
     ...program,
@@ -44,6 +63,9 @@ function fileProgram({ deep, follows, edits, text, ...program }: Description): F
     deep: listed(deep),
     follows: listed(follows),
     edits: listed(edits),
+    keepsLinks: listed(keepsLinks),
+    replaces: listed(replaces),
+    tells: listed(tells),
     text: text === undefined ? null : optionNames(text),
   };
 }
@@ -79,7 +101,7 @@ const RG: Description = {
   reads: "-f --file",
 };
 const COPIES =
-  "-pfinvuLPHdlsxTbC --preserve --no-clobber --force --interactive --verbose --update --no-target-directory";
+  "-pfinvuLPdxTbC --preserve --no-clobber --force --interactive --verbose --update --no-target-directory";
 
 /** Programs whose words are paths, but for their options. */
 export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
@@ -200,6 +222,7 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
       act: "read",
       follows: "-L",
       deep: "-R --recursive",
+      tells: "-d --directory",
       takesFolder: "always",
       flags: `-aAbBcCdfFgGhHiklLmnNopqQrRsStuUvxXZe@# --all --almost-all --author --color --directory --classify --full-time
         --group-directories-first --human-readable --inode --no-group --numeric-uid-gid --recursive --reverse --size --si
@@ -217,6 +240,7 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
     },
     "du df": {
       act: "read",
+      tells: true,
       follows: "-L",
       takesFolder: "always",
       flags: `-0abcDhHiklLmPsSTx# --all --bytes --total --human-readable --summarize --separate-dirs --one-file-system --si
@@ -236,6 +260,7 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
     tee: { act: "edit", flags: "-aip --append --ignore-interrupts" },
     truncate: {
       act: "edit",
+      replaces: "-s --size",
       flags: "-co --no-create --io-blocks",
       texts: "-s --size",
       reads: "-r --reference",
@@ -264,6 +289,8 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
       act: "move",
       last: "edit",
       deep: true,
+      keepsLinks: true,
+      replaces: true,
       flags: `${COPIES} --backup`,
       texts: "-S --suffix",
       into: "-t --target-directory",
@@ -273,8 +300,10 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
       last: "edit",
       deep: "-rRa --recursive --archive",
       follows: "-LH --dereference",
-      flags: `-rRa --recursive --archive ${COPIES} --link --symbolic-link --dereference --no-dereference --parents --backup
-        --one-file-system --reflink --sparse --remove-destination`,
+      keepsLinks: "-rRadP --recursive --archive --no-dereference",
+      replaces: "--remove-destination",
+      flags: `-rRaH --recursive --archive ${COPIES} --dereference --no-dereference --parents --backup --one-file-system
+        --reflink --sparse --remove-destination`,
       texts: "-S --suffix",
       into: "-t --target-directory",
     },
@@ -282,6 +311,7 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
       act: "read",
       last: "edit",
       edits: "-d --directory",
+      replaces: true,
       flags: "-dDcCpsvb --directory --compare --preserve-timestamps --verbose",
       texts: "-mogS --mode --owner --group --suffix",
       into: "-t --target-directory",
@@ -322,18 +352,26 @@ interface Wrapper {
   readonly own?: number;
   /** Settings of the environment may stand before the command. */
   readonly sets?: true;
+  /** It takes settings away: always, or with one of these options. */
+  readonly clears?: true | readonly string[];
 }
 
 /** Run the command that follows them. */
 export const WRAPPERS: ReadonlyMap<string, Wrapper> = new Map<string, Wrapper>(
   Object.entries<Options & Omit<Wrapper, "roles">>({
-    env: { sets: true, flags: "-iv0 --ignore-environment --null --debug", texts: "-u --unset" },
+    env: {
+      sets: true,
+      clears: optionNames("-iu --ignore-environment --unset"),
+      flags: "-iv0 --ignore-environment --null --debug",
+      texts: "-u --unset",
+    },
     sudo: {
       sets: true,
+      clears: true,
       flags: "-AbEHknSP --non-interactive --preserve-env --stdin",
       texts: "-gu --user --group",
     },
-    doas: { flags: "-n", texts: "-u" },
+    doas: { clears: true, flags: "-n", texts: "-u" },
     "nohup builtin exec": {},
     command: { flags: "-p" },
     time: { flags: "-pv --portability --verbose" },
@@ -347,8 +385,13 @@ export const WRAPPERS: ReadonlyMap<string, Wrapper> = new Map<string, Wrapper>(
     setsid: { flags: "-cfw --ctty --fork --wait" },
     stdbuf: { texts: "-ioe --input --output --error" },
     caffeinate: { flags: "-dimsu", texts: "-tw" },
-  }).flatMap(([list, { own, sets, ...options }]) =>
-    each(list, { roles: rolesOf(options), ...(own && { own }), ...(sets && { sets }) }),
+  }).flatMap(([list, { own, sets, clears, ...options }]) =>
+    each(list, {
+      roles: rolesOf(options),
+      ...(own && { own }),
+      ...(sets && { sets }),
+      ...(clears && { clears }),
+    }),
   ),
 );
 

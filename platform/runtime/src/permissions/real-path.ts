@@ -38,6 +38,17 @@ export function leadsToFolder(path: string): boolean {
 export const realPlace = (path: string, { isItself }: Pick<Touch, "isItself">): string =>
   isItself && !/[/.]$/.test(path) ? join(realPath(dirname(path)), basename(path)) : realPath(path);
 
+/** Links of the system's own that lead elsewhere for every program, by their names and where they lie. */
+const OF_PROCESS = /^(?:cwd|root|fd|task|map_files|stdin)$/;
+const PROCESS = /^\/(?:proc\/[^/]+|dev)$/;
+export const isOfProcess = (path: string): boolean =>
+  path
+    .split("/")
+    .some(
+      (name, at, names) =>
+        at > 1 && OF_PROCESS.test(name) && PROCESS.test(realPath(names.slice(0, at).join("/"))),
+    );
+
 /** Also a link that leads nowhere. */
 export function isThere(path: string): boolean {
   try {

@@ -1,6 +1,6 @@
 import { readArguments, rolesOf } from "./options";
 import { isPlainAwk, isPlainSed } from "./plain-scripts";
-import { type Arguments, isFound, type Place, spoil, touch } from "./shell-place";
+import { type Arguments, isFound, type Place, replace, spoil, touch } from "./shell-place";
 import { DIGITS, isKnown } from "./variables";
 
 // Programs that are given a script in a language of their own.
@@ -25,8 +25,10 @@ export function runSed(args: Arguments, place: Place): void {
   // With these in its ending the copy gets any name, and lies anywhere.
   const isPlainEnding = isKnown(ending) && !/[*/]/.test(ending);
   if (!isClear || !isQuiet || isOpen || !isPlainEnding) spoil(place);
+  const isEmptied = edits && /^(?:1,\$)?d$/.test(scripts[0] ?? operands[own - 1] ?? "");
   for (const path of operands.slice(own)) {
     touch(place, edits ? "edit" : "read", path);
+    if (isEmptied) replace(path, place, true);
     if (ending !== "" && path !== null) touch(place, "edit", path + ending);
   }
 }

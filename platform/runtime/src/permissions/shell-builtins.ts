@@ -1,7 +1,7 @@
 import { resolve } from "node:path";
 import { type Options, readArguments, rolesOf } from "./options";
 import { pathFrom, realPath } from "./real-path";
-import { type Arguments, type Place, spoil, touch } from "./shell-place";
+import { type Arguments, orOpen, type Place, spoil, touch } from "./shell-place";
 import { ANY, DIGITS, isKnown } from "./variables";
 
 // What shells do themselves: with their folder, their variables and lines within the line.
@@ -49,10 +49,17 @@ const declares =
     if (!isClear) spoil(place);
     for (const word of args.filter((arg) => !/^-/.test(arg ?? ""))) {
       const [, name, value] = /^(\w+)(?:=(.*))?$/s.exec(word ?? "") ?? [];
-      if (name === undefined) spoil(place);
-      else if (value !== undefined) place.variables.give(name, [value]);
-      if (name !== undefined && (isHandedOn || given.some((option) => option.name === "x")))
-        place.variables.handOn(name);
+      if (name === undefined) {
+        spoil(place);
+        continue;
+      }
+      const { variables } = place;
+      const has = (option: string) => given.some((one) => one.name === option);
+      if (!isHandedOn) variables.locals.add(name);
+      if (value !== undefined) variables.give(name, [value]);
+      // Within a function it begins empty.
+      else if (!isHandedOn && !has("p")) variables.give(name, [...variables.of(name), ""]);
+      if (isHandedOn || has("x")) variables.handOn(name);
     }
   };
 
@@ -72,7 +79,8 @@ const DATE: Options = {
 
 export const BUILTINS: ReadonlyMap<string, (args: Arguments, place: Place) => void> = new Map([
   ["cd", changeFolder],
-  ["pushd", changeFolder],
+  // Alone it changes places with the one before.
+  ["pushd", (args, place) => (args.length > 0 ? changeFolder : goBack)(args, place)],
   ["popd", goBack],
   ["jobs", only(/^-[lnprs]+$/)],
   ["wait", only(/^(?:-n|%?\d+)$/)],
@@ -92,7 +100,7 @@ export const BUILTINS: ReadonlyMap<string, (args: Arguments, place: Place) => vo
     "printf",
     (args, place) => {
       if (args[0] === "-v") fills({})([args[1] ?? null], place);
-      else if (args[0] === null || args[0]?.startsWith(ANY)) spoil(place);
+      else if (args[0] === null || args[0]?.replace("-", "").startsWith(ANY)) spoil(place);
     },
   ],
   ["export", declares(true)],
@@ -103,6 +111,8 @@ export const BUILTINS: ReadonlyMap<string, (args: Arguments, place: Place) => vo
     "let",
     (args, place) => {
       if (args.some((arg) => arg === null || !place.variables.isNumber(arg))) spoil(place);
+      for (const name of args.join(" ").match(/[a-z_]\w*/gi) ?? [])
+        place.variables.give(name, [DIGITS], true);
     },
   ],
   [
@@ -113,22 +123,32 @@ export const BUILTINS: ReadonlyMap<string, (args: Arguments, place: Place) => vo
         spoil(place);
     },
   ],
-  ["shopt", only(/^(?:-[su]|nullglob|globstar|extglob|failglob|nocaseglob)$/)],
+  [
+    "shopt",
+    (args, place) => {
+      only(/^(?:-[su]|nullglob|globstar|extglob|failglob|nocaseglob)$/)(args, place);
+      if (args.includes("nullglob")) place.variables.dropsPatterns = true;
+    },
+  ],
   ...["test", "["].map(
     (name) =>
       [
         name,
         (args: Arguments, place: Place): void => {
-          if (args.some((arg) => /^-[vR]$|`|\$\(/.test(arg ?? ""))) spoil(place);
+          // "-v" looks up a name, and runs what may stand in it.
+          const isLookup = (arg: string | null, next: string | null | undefined) =>
+            orOpen(arg) === null && next !== undefined && !isKnown(next ?? ANY);
+          if (args.some((arg, at) => /^-[vR]$|`|\$\(/.test(arg ?? "") || isLookup(arg, args[at + 1])))
+            spoil(place);
         },
       ] as const,
   ),
   [
     "date",
     (args, place) => {
-      const { given, operands, isClear } = readArguments(args, rolesOf(DATE));
+      const { given, operands, isClear, isOpen } = readArguments(args, rolesOf(DATE));
       // Without a "+" it is the time to which the clock is set.
-      if (!isClear || !operands.every((word) => word?.startsWith("+"))) spoil(place);
+      if (!isClear || isOpen || !operands.every((word) => word?.startsWith("+"))) spoil(place);
       for (const { role, value } of given) if (role === "reads") touch(place, "read", value);
     },
   ],

@@ -1,6 +1,7 @@
 import { type Effects, noEffects, type Touch } from "./effects";
 import { readPowerShellLine } from "./powershell-line";
 import { runProgram } from "./program-effects";
+import { isOfProcess } from "./real-path";
 import { NO_INPUT, type Place } from "./shell-place";
 import { readLine, TooMuch } from "./shell-run";
 import { createVariables } from "./variables";
@@ -37,12 +38,13 @@ function readWith(
     left: [],
     input: NO_INPUT,
     found: null,
+    linked: [],
     variables: createVariables(environment, spoil),
     step(count = 1) {
       steps += count;
       if (steps > MAX_STEPS) throw new TooMuch();
     },
-    readLine: (line, isOwn) => readLine(line, isOwn, place, new Map(), 0),
+    readLine: (line, isOwn) => readLine(line, isOwn, place, null, 0),
     run: (words) => runProgram(words, place),
   };
   try {
@@ -52,6 +54,13 @@ function readWith(
     if (!(error instanceof TooMuch || error instanceof RangeError)) throw error;
     spoil();
   }
+  // Whatever else the line does it may do through its links.
+  const linked = place.linked.map((path) =>
+    path === null || ["/cwd", "/self/cwd"].some((name) => isOfProcess(path + name)) ? null : path,
+  );
+  for (const act of new Set(effects.touches.map((touch) => touch.act)))
+    for (const path of linked)
+      effects.touches.push(path === null ? { act, path } : { act, path, isDeep: true, isPartly: true });
   const keyOf = ({ act, path, isItself, isDeep, isPartly, isStrange, named }: Touch) =>
     [act, path, isItself, isDeep, isPartly, isStrange, named?.source].join("\n");
   const touches = new Map(effects.touches.map((touch) => [keyOf(touch), touch]));

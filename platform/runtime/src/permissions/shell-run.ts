@@ -1,7 +1,6 @@
 import { accessSync, constants } from "node:fs";
 import {
   type AndOr,
-  type Assignment,
   type Case,
   type Command,
   type CompoundList,
@@ -13,11 +12,10 @@ import {
   type Redirection,
   type Script,
   type SyntaxNode,
-  type Word,
 } from "unbash";
-import { isFolder } from "../folders/own-folders";
-import { hostOf } from "./effects";
 import { listedBy, runProgram } from "./program-effects";
+import { leadsToFolder } from "./real-path";
+import { createParts } from "./shell-parts";
 import {
   type Arguments,
   type Found,
@@ -25,10 +23,10 @@ import {
   type Input,
   NO_INPUT,
   type Place,
-  touch,
+  spoil,
 } from "./shell-place";
-import { textsOf, wordsOf } from "./shell-words";
-import { ANY, isKnown } from "./variables";
+import { type After, after, anyway, both, isSame, NEVER, type State } from "./shell-state";
+import { ANY, eitherOf, isKnown } from "./variables";
 
 const MAX_NESTING = 12;
 const MAX_FOLDERS = 64;
@@ -43,7 +41,7 @@ export class TooMuch extends Error {}
 function canEnter(folder: string): boolean {
   try {
     accessSync(folder, constants.X_OK);
-    return isFolder(folder);
+    return leadsToFolder(folder);
   } catch {
     return false;
   }
@@ -56,28 +54,20 @@ const cannotFail = (redirect: Redirection): boolean =>
 /** Where others see a comment or an error zsh goes on with a pattern, or runs a command for a file. */
 const OF_ZSH = /\(\s*#|(?<![\w+\]])=\(|=\([^)]*[^$(]\(/;
 
-/** What the shell works out and puts in its place. */
-const FILLS_IN = /^(?:(?:Simple|Parameter|Command|Arithmetic)Expansion|ArithmeticCommand)$/;
-
-type Folders = readonly string[];
-/** In which folders the shell may be where a command has succeeded, and where it has failed. None: it never has. */
-interface After {
-  readonly done: Folders;
-  readonly failed: Folders;
-}
-
-const both = (...lists: readonly Folders[]): Folders => [...new Set(lists.flat())];
-const after = (folders: Folders): After => ({ done: folders, failed: folders });
-const anyway = ({ done, failed }: After): Folders => both(done, failed);
+/** Signals that come only where somebody ends the shell, or it ends by itself. */
+const AT_THE_END = /^(?:EXIT|(?:SIG)?(?:INT|TERM|HUP|QUIT)|0|1|2|3|15)$/;
 
 type Functions = Map<string, { readonly body: SyntaxNode; readonly isSure: boolean }>;
 
-/** Takes in a line that stands in another one so many times over. `isOwn`: its shell's folder ends with it. */
+/**
+ * Takes in a line that stands in another one so many times over. `isOwn`: its shell's folder ends with it. A shell that
+ * starts anew knows no functions.
+ */
 export function readLine(
   line: string,
   isOwn: boolean,
   outer: Place,
-  functions: Functions,
+  functions: Functions | null,
   depth: number,
 ): void {
   // Each takes the parser longer than all other text.
@@ -85,26 +75,32 @@ export function readLine(
   if (depth > MAX_NESTING || line.length > MAX_LENGTH || inner > MAX_INNER) throw new TooMuch();
   if (OF_ZSH.test(line)) outer.effects.isOpaque = true;
   const shell = createShell(outer, functions, depth);
-  const folders = shell.run(parse(line));
+  const { folders } = shell.run(parse(line));
   if (!isOwn) outer.folders = folders;
 }
 
 /** Goes through the commands of a line in their order. */
-function createShell(outer: Place, functions: Functions, depth: number) {
-  const { effects, variables, environment } = outer;
+function createShell(outer: Place, before: Functions | null, depth: number) {
+  const functions: Functions = before ?? new Map();
+  const { variables } = outer;
   const place: Place = {
     ...outer,
-    readLine: (line, isOwn) => readLine(line, isOwn, place, functions, depth + 1),
+    readLine: (line, isOwn) => readLine(line, isOwn, place, isOwn ? null : functions, depth + 1),
     run: (words) => runProgram(words, place),
   };
-  const spoil = () => {
-    effects.isOpaque = true;
-  };
-  const known = () => ({ variables, environment, folders: place.folders });
+  const parts = createParts(place, aside);
+  const { look, readRedirect, readRedirects, inputOf } = parts;
   /** Everything that is gone through now is certain to run, here and once. */
-  let isSure = depth === 0;
+  let isSure = before === null;
+  const here = (): State => ({ folders: place.folders, held: variables.held });
   /** What may run at any time from where it is given, and at the end. */
   const traps: string[] = [];
+  /** How it may be when they run. */
+  const ends: State[] = [];
+  /** How it was where the loop or function was left before its end. */
+  let left: State[] = [];
+  let inside = 0;
+  /** How many functions are gone through now, one within the other. */
   let calls = 0;
 
   function within<T>(sure: boolean, run: () => T): T {
@@ -118,28 +114,37 @@ function createShell(outer: Place, functions: Functions, depth: number) {
   }
 
   /** In a shell of its own, whose folder and variables end with it. */
-  function aside(node: SyntaxNode): void {
-    const before = place.folders;
-    within(false, () => run(node));
-    place.folders = before;
+  function aside(node: SyntaxNode): State {
+    const before = here();
+    const end = within(false, () => anyway(run(node)));
+    startFrom(before);
+    return end;
   }
 
   /** In a shell of its own or in this one: shells differ in that. */
-  function asideOrHere(node: SyntaxNode): After {
-    const before = place.folders;
-    const ends = within(false, () => anyway(run(node)));
-    place.folders = before;
-    return after(both(before, ends));
+  const asideOrHere = (node: SyntaxNode): After => after(both(here(), aside(node)));
+
+  function startFrom({ folders, held }: State): void {
+    // Where nothing can follow it is read all the same.
+    if (folders.length === 0) return;
+    if (folders.length > MAX_FOLDERS) throw new TooMuch();
+    place.folders = folders;
+    variables.held = held;
   }
 
-  function startFrom(folders: Folders): void {
-    // Where nothing can follow it is read all the same.
-    if (folders.length > 0) place.folders = folders;
-    if (folders.length > MAX_FOLDERS) throw new TooMuch();
+  /** A loop or a function, which may be left at any command. */
+  function through(body: () => State): State {
+    const outer = left;
+    left = [];
+    inside += 1;
+    const end = both(body(), ...left);
+    inside -= 1;
+    left = [...outer, ...left];
+    return end;
   }
 
   function inTurn(nodes: readonly SyntaxNode[]): After {
-    let last = after(place.folders);
+    let last = after(here());
     for (const node of nodes) {
       startFrom(anyway(last));
       last = run(node);
@@ -150,15 +155,17 @@ function createShell(outer: Place, functions: Functions, depth: number) {
   /** Whatever a part of the line does comes around until nothing is new. */
   function repeat(round: () => After): After {
     return within(false, () => {
-      let seen = place.folders;
+      let seen = here();
       for (let at = 0; at < MAX_ROUNDS; at += 1) {
-        const changes = variables.changes;
-        const now = both(seen, anyway(round()));
-        if (now.length === seen.length && changes === variables.changes) return after(now);
+        const now = both(
+          seen,
+          through(() => anyway(round())),
+        );
+        if (isSame(seen, now)) return after(now);
         seen = now;
         startFrom(now);
       }
-      spoil();
+      spoil(place);
       return after(seen);
     });
   }
@@ -167,7 +174,7 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     place.step();
     switch (node.type) {
       case "Script":
-        if ("errors" in node && node.errors?.length) spoil();
+        if ("errors" in node && node.errors?.length) spoil(place);
         return inTurn(node.commands);
       case "CompoundList":
         return inTurn(node.commands);
@@ -180,7 +187,7 @@ function createShell(outer: Place, functions: Functions, depth: number) {
         return runPipeline(node);
       case "Subshell":
         aside(node.body);
-        return after(place.folders);
+        return after(here());
       case "BraceGroup":
         return run(node.body);
       case "Redirected": {
@@ -191,21 +198,20 @@ function createShell(outer: Place, functions: Functions, depth: number) {
         return runIf(node);
       case "For":
       case "Select": {
-        for (const word of node.wordlist ?? [null]) {
-          if (word) look(word);
-          const words = word ? wordsOf(word, known()).flat() : [null];
-          variables.give(
-            node.name.value,
-            words.map((text) => text ?? ANY),
-          );
-        }
-        return repeat(() => run(node.body));
+        const start = here();
+        for (const word of node.wordlist ?? []) look(word);
+        const words = node.wordlist?.flatMap(parts.wordsFor) ?? [null];
+        variables.give(
+          node.name.value,
+          words.map((text) => text ?? ANY),
+        );
+        return after(both(start, anyway(repeat(() => run(node.body)))));
       }
       case "While":
         return repeat(() => {
           const test = run(node.clause);
-          startFrom(both(test.done, test.failed));
-          return after(both(test.failed, anyway(run(node.body))));
+          startFrom(anyway(test));
+          return after(both(anyway(test), anyway(run(node.body))));
         });
       case "ArithmeticFor":
         for (const part of [node.initialize, node.test, node.update]) if (part) look(part);
@@ -214,25 +220,28 @@ function createShell(outer: Place, functions: Functions, depth: number) {
         return runCase(node);
       case "Function":
         // It may be called later, also by what is read no more.
+        calls += 1;
         aside(node.body);
-        functions.set(node.name.value, { body: node.body, isSure });
-        return after(place.folders);
+        calls -= 1;
+        // One with a "/" in its name is called by nobody.
+        functions.set(node.name.value, { body: node.body, isSure: isSure && !node.name.value.includes("/") });
+        return after(here());
       case "Command":
         return runCommand(node);
       case "TestCommand":
       case "ArithmeticCommand":
         look(node);
-        return after(place.folders);
+        return after(here());
       default:
-        spoil();
+        spoil(place);
         forEachChild(node, run);
-        return after(place.folders);
+        return after(here());
     }
   }
 
   function runAndOr({ commands, operators }: AndOr): After {
     const [first, ...rest] = commands;
-    let last = first ? run(first) : after(place.folders);
+    let last = first ? run(first) : after(here());
     rest.forEach((command, index) => {
       const isAnd = operators[index] === "&&";
       startFrom(isAnd ? last.done : last.failed);
@@ -252,20 +261,20 @@ function createShell(outer: Place, functions: Functions, depth: number) {
       return isTurned ? { done: failed, failed: done } : { done, failed };
     }
     let listed: Found | null = null;
-    let last = after(place.folders);
+    let last = after(here());
     commands.forEach((command, index) => {
       const input = index > 0 ? { ...NO_INPUT, isGiven: true, listed } : place.input;
       last = withInput(input, () => asideOrHere(command));
-      listed = command.type === "Command" ? listedBy(wordsOfCommand(command), listed, place) : null;
+      listed = command.type === "Command" ? listedBy(parts.wordsOfCommand(command), listed, place) : null;
     });
     return last;
   }
 
   function runIf({ clause, then, elif, else: otherwise }: If): After {
-    let ends: Folders = [];
+    let ends = NEVER;
     let test = run(clause);
-    const branch = (folders: Folders, body: CompoundList) => {
-      startFrom(folders);
+    const branch = (start: State, body: CompoundList) => {
+      startFrom(start);
       ends = both(ends, anyway(within(false, () => run(body))));
     };
     branch(test.done, then);
@@ -281,7 +290,7 @@ function createShell(outer: Place, functions: Functions, depth: number) {
 
   function runCase({ word, items }: Case): After {
     look(word);
-    const start = place.folders;
+    const start = here();
     let ends = start;
     for (const { pattern, body } of items) {
       pattern.forEach(look);
@@ -289,58 +298,6 @@ function createShell(outer: Place, functions: Functions, depth: number) {
       ends = both(ends, anyway(within(false, () => run(body))));
     }
     return after(ends);
-  }
-
-  /** Runs what stands within words, and looks for what else may happen while they are worked out. */
-  function look(node: SyntaxNode): void {
-    place.step();
-    if (FILLS_IN.test(node.type) && !/^\$[?#$!]$/.test("text" in node ? node.text : ""))
-      effects.isFilledIn = true;
-    // To zsh there may be code in it.
-    if (node.type === "ExtendedGlob") spoil();
-    if (node.type === "CommandExpansion" || node.type === "ProcessSubstitution") {
-      if (node.script) aside(node.script);
-      else spoil();
-      return;
-    }
-    if (node.type === "ArithmeticExpansion" && !variables.isNumber(node.text.slice(3, -2))) spoil();
-    if (node.type === "ArithmeticCommand" && !variables.isNumber(node.body)) spoil();
-    if (node.type === "TestBinary" && /^-(?:eq|ne|lt|le|gt|ge)$/.test(node.operator))
-      for (const side of [node.left, node.right]) {
-        if (!variables.isNumber(side.text)) spoil();
-        // There, too, it is a variable.
-        if (/[a-z_]/i.test(side.text)) effects.isFilledIn = true;
-      }
-    if (node.type === "TestUnary" && /^-[vR]$/.test(node.operator)) spoil();
-    if (node.type === "ParameterExpansion") {
-      const { index, operation, parameter } = node;
-      if (index && !/^[@*]$/.test(index.text) && !variables.isNumber(index.text)) spoil();
-      // Other shells know more, such as ways to run what a variable holds.
-      if (!/^(?:\w+|[@*#?$!-])$/.test(parameter) || /^(?:Transform|Unknown)$/.test(operation?.type ?? ""))
-        spoil();
-      if (operation?.type === "Slice")
-        for (const part of [operation.offset, operation.length])
-          if (part && !variables.isNumber(part.text)) spoil();
-      if (operation?.type === "Default" && operation.operator.includes("="))
-        variables.give(parameter, textsOf(operation.operand, known()));
-    }
-    forEachChild(node, look);
-  }
-
-  function readRedirect(redirect: Redirection): void {
-    look(redirect);
-    // The text for a program is no file.
-    if (redirect.type !== "Redirect" || !redirect.target) return;
-    const { operator, target } = redirect;
-    if (/&$/.test(operator) && /^(?:\d+|-)$/.test(target.value)) return;
-    for (const path of wordsOf(target, known()).flat()) {
-      const [, host] = /^\/dev\/(?:tcp|udp)\/([^/]+)/.exec(path ?? "") ?? [];
-      if (host !== undefined) effects.hosts.push(hostOf(host));
-      else {
-        if (operator.includes("<")) touch(place, "read", path);
-        if (operator !== "<") touch(place, "edit", path);
-      }
-    }
   }
 
   function withInput<T>(input: Input, run: () => T): T {
@@ -353,112 +310,101 @@ function createShell(outer: Place, functions: Functions, depth: number) {
     }
   }
 
-  function inputOf(redirects: readonly Redirection[]): Input {
-    const last = redirects.findLast(({ operator }) => operator.startsWith("<"));
-    if (!last) return place.input;
-    if (last.type === "HereDoc")
-      return { ...NO_INPUT, isGiven: true, text: last.body.parts ? null : last.body.text };
-    const [text = ANY, ...others] = last.target ? textsOf(last.target, known()) : [];
-    const isPlain = others.length === 0 && isKnown(text);
-    if (last.type === "HereString") return { ...NO_INPUT, isGiven: true, text: isPlain ? text : null };
-    // It may turn out to be no file.
-    return { ...NO_INPUT, file: isPlain ? text : null };
-  }
-
-  function assign(assignment: Assignment, isLasting: boolean): readonly string[] {
-    const { name, value, append, index } = assignment;
-    look(assignment);
-    if (index && !variables.isNumber(index.text)) spoil();
-    const texts = value.type === "Word" && !append && !index ? textsOf(value, known()) : [ANY];
-    variables.give(name, texts, isLasting && isSure && traps.length === 0);
-    return texts;
-  }
-
   function runCommand(command: Command): After {
-    for (const part of command.prefix)
-      if (part.type === "Assignment") {
-        assign(part, command.name === undefined);
-        if (command.name) variables.handOn(part.name);
-      }
-    for (const redirect of command.redirects) readRedirect(redirect);
-    if (!command.name) return after(place.folders);
-    const words = [command.name, ...command.args].map(readArgument);
-    const start = place.folders;
+    const before = variables.held;
+    const rows = parts.rowsOf(command);
+    const [name] = rows[0] ?? [];
+    readRedirects(command, rows);
+    const given = command.prefix.filter((part) => part.type === "Assignment");
+    for (const part of given) {
+      parts.assign(part);
+      if (command.name) variables.handOn(part.name);
+    }
+    // Shells differ about which of them comes first.
+    if (given.length > 0) readRedirects(command, rows);
+    if (!command.name) return after(here());
+    const start = here();
     const changed = hasChanged(place);
-    const ends = withInput(inputOf(command.redirects), () =>
-      everyRow(words).map((row) => runRow(row, start)),
+    const ways = withInput(inputOf(command.redirects), () =>
+      rows.map((row) => {
+        startFrom(start);
+        runRow(row);
+        return here();
+      }),
     );
-    const folders = both(...ends);
-    place.folders = start;
-    const [name] = words[0]?.[0] ?? [];
+    const { folders, held } = both(...ways);
+    // What it was given for itself is mostly gone with it, and outside of functions some shells know no "local".
+    const own =
+      name === "local" && calls === 0 ? command.args.filter((arg) => arg.type === "Assignment") : [];
+    const names = [...given, ...own].map((part) => part.name);
+    const end = { folders, held: names.length > 0 ? eitherOf(before, held, names) : held };
+    const stayed = { ...end, folders: start.folders };
+    startFrom(stayed);
     // It ends the shell here, and what follows runs only where it was not reached.
     const isExit = name === "exit" && command.args.length < 2 && command.redirects.length === 0;
     if (isExit && command.args.every(({ text }) => /^\d+$/.test(text)) && !functions.has(name))
-      return after([]);
-    const hasGone = folders.length !== start.length || folders.some((folder) => !start.includes(folder));
-    if (!hasGone) return after(start);
+      return after(NEVER);
+    const hasGone =
+      folders.length !== start.folders.length || folders.some((folder) => !start.folders.includes(folder));
+    if (!hasGone) return after(end);
     const isCertain = !changed && command.redirects.every(cannotFail) && folders.every(canEnter);
-    return { done: folders, failed: isCertain ? [] : start };
+    return { done: end, failed: isCertain ? NEVER : stayed };
   }
 
-  const wordsOfCommand = ({ name, args }: Command): Arguments =>
-    [name, ...args].flatMap((word) => (word?.type === "Word" ? wordsOf(word, known()).flat() : [null]));
-
-  function readArgument(word: Word | Assignment): readonly Arguments[] {
-    if (word.type === "Word") {
-      look(word);
-      return wordsOf(word, known());
-    }
-    // Such as "export NAME=value".
-    const texts = assign(word, false);
-    return texts.map((text) => [`${word.name}=${text}`]);
-  }
-
-  /** Each command that the words may become. */
-  function everyRow(words: readonly (readonly Arguments[])[]): readonly Arguments[] {
-    let rows: readonly Arguments[] = [[]];
-    for (const each of words) {
-      rows = rows.flatMap((row) =>
-        each.map((more) => {
-          place.step();
-          return [...row, ...more];
-        }),
-      );
-    }
-    return rows;
-  }
-
-  function runRow(row: Arguments, start: Folders): Folders {
+  function runRow(row: Arguments): void {
     place.step();
-    place.folders = start;
     const [program = null, ...args] = row;
     const called = program === null ? undefined : functions.get(program);
     if (program === "trap") {
-      const [text = "", ...signals] = args[0] === "--" ? args.slice(1) : args;
-      if (text === null || !isKnown(text) || /^-./.test(text) || signals.includes(null)) spoil();
-      else if (!/^-?$/.test(text)) traps.push(text);
-      return start;
+      setTrap(args[0] === "--" ? args.slice(1) : args);
+      return;
     }
+    if (/^(?:return|break|continue|exit)$/.test(program ?? "")) {
+      (program === "exit" ? ends : left).push(here());
+      // The line around this one may have the loop.
+      if (program !== "exit" && inside === 0 && depth > 0) spoil(place);
+    }
+    // Their programs run again.
+    if (row.includes("unset"))
+      for (const [name, { body }] of functions)
+        if (row.includes(name) || row.includes(null)) functions.set(name, { body, isSure: false });
+    const before = here();
     if (called) {
-      if (++calls > MAX_NESTING) spoil();
-      else within(false, () => startFrom(anyway(run(called.body))));
+      if (++calls > MAX_NESTING) spoil(place);
+      else {
+        const end = within(false, () => through(() => anyway(run(called.body))));
+        startFrom({ ...end, held: eitherOf(before.held, end.held, variables.locals) });
+      }
       calls -= 1;
-      if (called.isSure) return place.folders;
+      if (called.isSure) return;
     }
-    const here = place.folders;
+    const end = here();
     runProgram(row, place);
-    return called ? both(here, place.folders) : place.folders;
+    if (called) startFrom(both(before, end, here()));
+  }
+
+  function setTrap([text = "", ...signals]: Arguments): void {
+    if (text === null || !isKnown(text)) spoil(place);
+    else if (!/^-[lp]?$|^$/.test(text)) {
+      traps.push(text);
+      ends.push(here());
+      // Between any two commands it may change what the second is about.
+      if (!signals.every((signal) => AT_THE_END.test(signal ?? ""))) spoil(place);
+    }
   }
 
   return {
-    run(script: ParsedScript | Script): Folders {
+    run(script: ParsedScript | Script): State {
       startFrom(anyway(run(script)));
-      const start = place.folders;
+      const end = here();
       for (const text of traps) {
-        startFrom(both(place.left, start));
-        place.readLine(text, true);
+        startFrom(
+          both({ folders: place.left, held: end.held }, { ...end, held: variables.ever }, end, ...ends),
+        );
+        readLine(text, true, place, functions, depth + 1);
       }
-      return start;
+      startFrom(end);
+      return end;
     },
   };
 }
