@@ -143,7 +143,12 @@ const COMMANDS: Readonly<Record<string, Description>> = {
     reads: "-F --file",
   },
   notes: { act: "records", onlyNames: true, texts: "-m --message" },
-  init: { act: "changes", flags: "-q --quiet --bare --shared", texts: "-b --initial-branch" },
+  init: {
+    act: "changes",
+    onlyNames: true,
+    flags: "-q --quiet --bare --shared",
+    texts: "-b --initial-branch",
+  },
   push: {
     act: "reaches",
     onlyNames: true,
@@ -225,6 +230,7 @@ const COMMANDS: Readonly<Record<string, Description>> = {
   mv: { act: "changes", flags: "-fknv --force --dry-run --verbose" },
   clone: {
     act: "changes",
+    onlyNames: true,
     reachesOut: true,
     flags: `-qvnls46 --quiet --verbose --progress --no-checkout --bare --mirror --local --no-local --no-hardlinks --shared
       --recurse-submodules --recursive --single-branch --no-single-branch --no-tags --shallow-submodules --sparse`,
