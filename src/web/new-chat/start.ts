@@ -4,7 +4,6 @@ import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import { MESSAGE_TOO_LONG_REFUSAL, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
-import { unbegunMessage } from "@mivo/shared/runtime/unbegun-message";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo, useState } from "react";
 import { moveUploads } from "../chat/attachments/attach";
@@ -40,7 +39,6 @@ import { onAppDataReset } from "../stores/lifecycle";
 import { createMessage } from "../stores/message";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, fitsRecordSize, getChats, subscribeChats } from "../stores/records";
-import { isPersonCancel } from "../stores/turn-ends";
 import { type Start, startsUnderway } from "../stores/underway";
 
 // A person's first message to a coworker becomes one chat, whatever happens on the way: the draft keeps the key that
@@ -52,8 +50,8 @@ onAppDataReset(() => takenBack.clear());
 
 /** The same, as the chat itself tells a page that knows nothing of it. */
 async function wasTakenBack(client: RuntimeCaller, chatId: string): Promise<boolean> {
-  const log = await client.call(sessionTools.events, { session_id: chatId });
-  return log.ok && unbegunMessage(log.data.events) !== null && log.data.events.some(isPersonCancel);
+  const status = await client.call(sessionTools.status, { session_id: chatId });
+  return status.ok && status.data.unanswered?.at(-1)?.ending === "stopped";
 }
 
 type NewChatStartState =

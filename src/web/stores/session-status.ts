@@ -126,19 +126,16 @@ export function composerState(
   return running ? "working" : "ready";
 }
 
-export type StartCue = "antigravity" | "first_delivery" | null;
-
 /** Puts what the coworker does just now into words. `other` is the coworker it waits for. */
 export function workingLabel(
   text: (key: MessageKey, values?: Readonly<Record<string, string>>) => string,
   agent: string,
-  startCue: StartCue,
+  isAntigravityStarting: boolean,
   teamWaiting: boolean,
   other: string | null,
   streaming: boolean,
 ): string {
-  if (startCue === "antigravity") return text("engines.antigravity.starting");
-  if (startCue === "first_delivery") return text("chat.composer.sending");
+  if (isAntigravityStarting) return text("engines.antigravity.starting");
   if (teamWaiting && other !== null) return text("chat.team.waiting", { agent, other });
   return text(streaming ? "chat.typing" : "chat.working", { agent });
 }

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { canResumeAfterLimit, soonestAvailableEngine } from "./limit-resume";
-import type { SessionEvent } from "./protocol/events";
 
 const app = (id: string, routing_reason: "eligible" | "rate_limited" | "disabled", resets_at?: number) => ({
   id,
@@ -52,18 +51,16 @@ test.each([
   expect(soonestAvailableEngine("claude", reported, harnesses, allowed)).toEqual(soonest);
 });
 
-const OURS = "00000000-0000-4000-8000-000000000001";
-const message = (key: string) => ({ type: "user_message", payload: { text: "", attachments: null, key } });
-const delivery = (state: string) => ({ type: "message_delivery", payload: { key: OURS, state } });
-const TEXT = { type: "text", payload: { text: "" } };
+const OURS = "ours";
 
 test.each([
-  ["the person's message has no answer", [message("theirs")], true],
-  ["nothing was asked", [], false],
-  ["Mivo's own message has no answer", [message(OURS), delivery("sent")], false],
-  ["Mivo's own message was read", [message(OURS), delivery("read")], true],
-  ["work followed Mivo's own message", [message(OURS), TEXT], true],
-])("knows whether work goes on by itself when %s", (_, events, goesOn) => {
-  const turn = events.map((event, index) => ({ ...event, seq: index + 1, at: 0 }) as unknown as SessionEvent);
-  expect(canResumeAfterLimit(turn, [OURS])).toBe(goesOn);
+  ["the person's message has no answer", { key: "theirs" }, true],
+  ["something else ended the work", { key: "theirs", ending: "failed" }, false],
+  ["nothing came of Mivo's own message", { key: OURS }, false],
+  ["work followed Mivo's own message", { key: OURS, has_begun: true }, true],
+] as const)("knows whether work goes on by itself when %s", (_, last, goesOn) => {
+  const unanswered = [{ ending: "rate_limited", has_begun: false, ...last }] as const;
+  expect(canResumeAfterLimit(unanswered, [OURS])).toBe(goesOn);
 });
+
+test("has nothing go on by itself that was answered", () => expect(canResumeAfterLimit([], [])).toBe(false));

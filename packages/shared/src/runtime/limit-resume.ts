@@ -1,6 +1,5 @@
-import type { SessionEvent } from "./protocol/events";
 import type { Harness } from "./protocol/harness";
-import { isWork } from "./unbegun-message";
+import type { Unanswered } from "./protocol/status";
 
 // How work goes on that an AI app's usage limit has ended.
 
@@ -56,23 +55,10 @@ export const limitMoveId = (seq: number): string => `${MOVE_ID}${seq}`;
 export const isLimitMove = (request: string): boolean => request.startsWith(MOVE_ID);
 
 /**
- * Whether a coworker has taken up the last message of a turn. One of `keys`, with which Mivo itself had the work go
- * on, only counts as read once something came of it.
+ * Whether work goes on by itself that a usage limit ended. `keys`: of the messages with which Mivo had it go on. Where
+ * nothing came of the last of them, it is the person's turn.
  */
-export function lastMessageRead(turn: readonly SessionEvent[], keys: readonly string[]): boolean {
-  const message = turn.findLast((event) => event.type === "user_message");
-  const key = message?.payload.key;
-  if (!message || key === undefined || !keys.includes(key)) return true;
-  return turn.some(
-    (event) =>
-      (event.type === "message_delivery" && event.payload.key === key && event.payload.state === "read") ||
-      (event.seq > message.seq && isWork(event)),
-  );
+export function canResumeAfterLimit(unanswered: readonly Unanswered[], keys: readonly string[]): boolean {
+  const last = unanswered.at(-1);
+  return last?.ending === "rate_limited" && (last.has_begun || !keys.includes(last.key));
 }
-
-/**
- * Whether the work of a turn that a usage limit ended goes on by itself. Where Mivo had it go on and nothing came of
- * that, it is the person's turn.
- */
-export const canResumeAfterLimit = (turn: readonly SessionEvent[], keys: readonly string[]): boolean =>
-  turn.some((event) => event.type === "user_message" || isWork(event)) && lastMessageRead(turn, keys);

@@ -13,6 +13,7 @@ import {
   type RoutingReason,
 } from "@mivo/shared/runtime/protocol/harness";
 import { parseJson } from "@mivo/shared/values/json";
+import { LONGEST_TIMER_MS } from "@mivo/shared/values/schedule";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
@@ -97,6 +98,21 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     if (resets_at === null || resets_at <= now() || at <= limitsOverAt(id)) return null;
     if (selectLaterWork.get({ id, at })) return null;
     return { at, resets_at };
+  }
+
+  /** Wakes up when the next of the known usage limits is over. */
+  let limitEnd: NodeJS.Timeout | undefined;
+  function awaitLimitEnd(): void {
+    clearTimeout(limitEnd);
+    const ends = ENGINE_IDS.flatMap((id) => currentLimit(id)?.resets_at ?? []);
+    if (ends.length === 0) return;
+    limitEnd = setTimeout(tellOfLimits, Math.min(Math.min(...ends) - now(), LONGEST_TIMER_MS));
+    limitEnd.unref();
+  }
+  /** Whoever shows the AI apps looks again. */
+  function tellOfLimits(): void {
+    context.notices.publish({ type: "tools" });
+    awaitLimitEnd();
   }
 
   const modelsFingerprint = ({ path, version }: Probe) => JSON.stringify([path, version]);
@@ -266,7 +282,12 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
 
   return {
     start() {
+      context.notices.subscribe((notice) => {
+        // Once it is stored.
+        if (notice.type === "event" && notice.event.type === "rate_limited") setImmediate(tellOfLimits);
+      });
       asking = setTimeout(() => {
+        awaitLimitEnd();
         probes.askAll().catch((error: unknown) => {
           context.log("warn", "The AI apps could not be looked at", { error: String(error) });
         });
@@ -375,6 +396,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     },
     async stop() {
       clearTimeout(asking);
+      clearTimeout(limitEnd);
       spare.end();
       await Promise.all([...agents].map((agent) => agent.close()));
     },

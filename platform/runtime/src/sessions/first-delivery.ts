@@ -26,7 +26,7 @@ function withoutDelivery(chat: Chat): Chat {
   return { ...rest, pending_first_message: null };
 }
 
-type FirstMessage = Pick<Outgoing, "key" | "attachments">;
+type FirstMessage = Pick<Outgoing, "key" | "text" | "attachments">;
 
 const referenceTo = ({ kind, attachment_id }: MessageFile): UploadedReference => ({ kind, attachment_id });
 
@@ -34,7 +34,7 @@ type ModelChange = Extract<HistoryEvent, { readonly kind: "model_changed" }>;
 
 export type FirstDeliveries = ReturnType<typeof createFirstDeliveries>;
 
-/** Keeps the chat around a session, from the first message on, which waits in the record until it is taken. */
+/** Keeps the chat around a session, and its first message for as long as its AI app has no quota for that. */
 export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "records" | "now">) {
   const changeChat = (id: string, change: (chat: Chat) => Chat) => records.change("chats", id, change);
 
@@ -61,13 +61,12 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
   }
 
   /** The chosen AI app has used up its quota: the message waits until then. */
-  function wait(id: string, resetsAt: number): void {
+  const wait = (id: string, resetsAt: number) =>
     changeChat(id, (chat) => ({
       ...chat,
       first_delivery_state: "quota",
       first_delivery_resets_at: resetsAt,
     }));
-  }
 
   return {
     /** Writes the chat of a new session. Refuses with `invalid_params` what cannot be one. */
@@ -75,7 +74,6 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       id: string,
       group_id: string,
       request: SpawnRequest,
-      { key, attachments }: FirstMessage,
       { run, message_id, change }: ChatOccasion = {},
     ): void {
       const delivery = request.first_delivery;
@@ -106,8 +104,6 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
         ...(change && { training: "change", change_context: change }),
         first_message: shown,
         ...(delivery.first_message_app_owned ? { first_message_app_owned: true } : {}),
-        ...(message ? { pending_first_message: message, pending_first_message_key: key } : {}),
-        ...(attachments.length > 0 ? { pending_first_attachments: attachments.map(referenceTo) } : {}),
         first_delivery_accepted_at: now(),
       };
       const chat = ChatSchema.safeParse(made);
@@ -119,7 +115,16 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       joinGroup(delivery, group_id, owner);
     },
 
-    wait,
+    /** Keeps the message in the record until the AI app has quota for it again. */
+    hold(id: string, { key, text, attachments }: FirstMessage, resetsAt: number): void {
+      changeChat(id, (chat) => ({
+        ...chat,
+        pending_first_message: text,
+        pending_first_message_key: key,
+        ...(attachments.length > 0 && { pending_first_attachments: attachments.map(referenceTo) }),
+      }));
+      wait(id, resetsAt);
+    },
 
     /** Another AI app gets the message, as soon as that has quota. */
     handOver(id: string, resetsAt: number | null): void {

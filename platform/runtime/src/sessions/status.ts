@@ -2,12 +2,12 @@ import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { isInstruction } from "@mivo/shared/runtime/protocol/message-author";
 import { shownText } from "@mivo/shared/runtime/protocol/message-words";
 import type { SessionUsage } from "@mivo/shared/runtime/protocol/session";
-import type { PendingSend, SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { PendingSend, SessionStatus, Unanswered } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { RuntimeContext } from "../context";
 import { AI_APPS } from "../harness/apps";
 import type { LiveSession } from "./live-session";
-import type { HeldMessage } from "./outbox";
+import type { HeldMessage, UnansweredMessage } from "./outbox";
 import type { SessionStore, StatusRow } from "./store";
 
 /** As many messages may wait for a session. */
@@ -26,6 +26,12 @@ function wordsOfHeld(held: readonly HeldMessage[]): Pick<SessionStatus, "pending
   ]);
   return { pending_words: Object.fromEntries(words) };
 }
+
+const describeUnanswered = ({ key, ending, hasBegun }: UnansweredMessage): Unanswered => ({
+  key,
+  ending,
+  has_begun: hasBegun,
+});
 
 type StatusContext = Pick<RuntimeContext, "computerUse" | "connectors" | "continuations" | "limitResumes">;
 
@@ -57,7 +63,9 @@ function describeSession(
   const setup = connectors.setupOf(id);
   const held = row.holds_messages ? store.held(id) : [];
   const waitsForQuota = held.some(({ isFirst }) => isFirst);
-  const isLimited = row.state === "done" && (waitsForQuota || row.was_limited === 1);
+  const isLimited = row.state === "done" && (waitsForQuota || row.last_end === "rate_limited");
+  const isAnswered = row.last_end === null || row.last_end === "done";
+  const unanswered = isAnswered ? [] : store.unanswered(id).map(describeUnanswered);
   const resumes = waitsForQuota || limitResumes.resumes(id);
   return {
     session_id: id,
@@ -95,6 +103,7 @@ function describeSession(
       }),
     ),
     ...wordsOfHeld(held),
+    ...(unanswered.length > 0 ? { unanswered } : {}),
     ...(row.has_moved ? continuations.describe(id) : {}),
     ...(isLimited ? { after_limit: resumes ? "resumes" : "waits" } : {}),
     ...(usage ? { usage } : {}),

@@ -39,8 +39,7 @@ const MODE_CONTROL = <ChatModeControl />;
 export function ChatComposer({ aside }: ChatComposerProps) {
   const { text } = useI18n();
   const open = useOpenChat();
-  const { chatId, chat, source, model, history, capacity, commands, draft, writing, delivery, running } =
-    open;
+  const { chatId, chat, source, model, history, capacity, commands, draft, writing, running } = open;
   const { agent, archived, status, outgoing } = source;
   const isReadOnly = useReadOnly();
   const isPlain = aside === null;
@@ -79,10 +78,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
     (): FocusRequest | null => wanted && { caret: draft.read().text.length, writes: wanted.writes },
     [wanted, draft],
   );
-  const sendDisabled = !history.ready || delivery.firstDeliveryPending || isFirstHeld || commands.inFlight;
-  // That one may wait for the person, such as for their word about the folder's settings.
-  const waitsForAnswer = delivery.firstDeliveryPending && open.waitsForPerson;
-  const nextHint = waitsForAnswer ? text("errors.command.firstMessageWaiting.title", { agent }) : workingHint;
+  const sendDisabled = !history.ready || isFirstHeld || commands.inFlight;
   const keyHint = history.ready && isEmpty;
   const composer = useMemo(
     () => ({
@@ -93,7 +89,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       onSend: send,
       sendLabel: text("chat.composer.send"),
       sendTitle,
-      workingHint: nextHint,
+      workingHint,
       pendingLabel:
         pendingLabel && (waitingNote ?? (isSlow ? text("chat.composer.stillSending") : pendingLabel)),
       keyHint,
@@ -110,7 +106,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       draft,
       send,
       sendTitle,
-      nextHint,
+      workingHint,
       pendingLabel,
       isSlow,
       waitingNote,

@@ -12,7 +12,7 @@ import { getSessionStatus } from "../../stores/sessions";
 import { focusChat } from "../../sync/session-follower";
 import { createSendController } from "./controller";
 import type { SendResult } from "./outcome";
-import { resendLastMessage } from "./resend";
+import { sendAgain } from "./resend";
 import { resumeAndSend } from "./resume-and-send";
 import { sendChatMessage } from "./send-message";
 import { createPersonalChatStarter } from "./start/personal";
@@ -119,7 +119,7 @@ it("carries the first message out, once, after the AI app could not start", asyn
   await untilState("failed");
   writeFileSync(condition, JSON.stringify({ signed_in: true, health: "ok" }));
   await vi.waitFor(() => expect(getSessionEvents(chatId).at(-1)?.type).toBe("error"));
-  expect(await resendLastMessage(chatId, "say good morning")).toEqual({ ok: true });
+  expect(await sendAgain(chatId)).toEqual({ ok: true });
   await untilState("done");
   const types = Array.from(getSessionEvents(chatId), ({ type }) => type);
   expect(types.filter((type) => type === "user_message" || type === "text")).toEqual([

@@ -19,8 +19,7 @@ import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { Disclosure, RawText } from "../../ui/disclosure";
 import type { RunCommand } from "../delivery/permission-reply";
-import { hasOnlyFailed, resendAsCommand } from "../delivery/resend";
-import { lastUserText } from "../transcript/model/turn-errors";
+import { sendAgainAsCommand } from "../delivery/resend";
 import { claudeAccountMismatchBanner, commandErrorBanner } from "./command-error";
 import { classifyEngineError, type EngineErrorClass } from "./engine-error";
 import { copilotPolicyBanner } from "./policy-refusal";
@@ -35,7 +34,7 @@ export interface ChatNoticeInput {
   readonly agent: string;
   /** Of the session that is active. */
   readonly events: EventLog;
-  readonly status: Pick<SessionStatus, "engine_retry_seq" | "failure"> | null;
+  readonly status: Pick<SessionStatus, "engine_retry_seq" | "failure" | "unanswered"> | null;
   readonly failure: RuntimeErrorData | null;
   readonly running: boolean;
   readonly run: RunCommand;
@@ -46,16 +45,15 @@ export interface ChatNoticeInput {
 type Retry = Pick<BannerAction, "onClick" | "disabled">;
 
 /** One try at a time, until the coworker works again or the try has failed. Null where nothing can be tried. */
-function useRetry({ chatId, events, run }: ChatNoticeInput, canResume: boolean): Retry | null {
+function useRetry({ chatId, events, status, run }: ChatNoticeInput, canResume: boolean): Retry | null {
   const moment = events.at(-1)?.seq ?? 0;
   const [triedAt, setTriedAt] = useState<number | null>(null);
-  const text = lastUserText(events);
-  if (text === null && !canResume && !hasOnlyFailed(events)) return null;
+  if (!canResume && !status?.unanswered?.length) return null;
   return {
     disabled: triedAt === moment,
     onClick() {
       setTriedAt(moment);
-      resendAsCommand(run, chatId, text, ({ ok }) => {
+      sendAgainAsCommand(run, chatId, ({ ok }) => {
         if (!ok) setTriedAt(null);
       });
     },

@@ -32,7 +32,8 @@ const limited = (resets_at: number | null) => {
   return mergeEvents(EMPTY_LOG, numbered).log;
 };
 const choose = () => {};
-const idle = { applies: true, keys: [], harnesses: [], engines: null, onContinue: choose };
+const unanswered = [{ key: KEY, ending: "rate_limited", has_begun: false }] as const;
+const idle = { applies: true, unanswered, keys: [], harnesses: [], engines: null, onContinue: choose };
 
 it.each([
   ["later today", at(4, 15), {}, "chat.limitResume.waitingAt Claude", "chat.rateLimit.chooseApp"],

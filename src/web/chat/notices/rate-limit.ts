@@ -6,6 +6,7 @@ import {
   soonestAvailableEngine,
 } from "@mivo/shared/runtime/limit-resume";
 import type { Harness } from "@mivo/shared/runtime/protocol/harness";
+import type { Unanswered } from "@mivo/shared/runtime/protocol/status";
 import { aiAppName } from "../../engines/apps/names";
 import { rateLimitMessage, singleEngineLimitNotice } from "../../engines/apps/rate-limits";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
@@ -24,6 +25,7 @@ import { chooseAppAction } from "./quota-handoff";
 interface RateLimitOptions {
   /** The chat goes on by itself once it can. */
   readonly applies: boolean;
+  readonly unanswered: readonly Unanswered[];
   /** Of the messages with which Mivo had the chat go on. */
   readonly keys: readonly string[];
   readonly harnesses: readonly Harness[];
@@ -62,7 +64,7 @@ export function rateLimitNotice(
   agent: string,
   events: EventLog,
   chooseApp: (() => void) | null,
-  { applies, keys, harnesses, engines, onContinue }: RateLimitOptions,
+  { applies, unanswered, keys, harnesses, engines, onContinue }: RateLimitOptions,
   now = new Date(),
 ): BannerSpec | null {
   const limited = findRateLimitNotice(events);
@@ -72,10 +74,7 @@ export function rateLimitNotice(
   const couldNotMove = turn.some(
     (event) => event.type === "continuation_changed" && event.payload.request_id === limitMoveId(limited.seq),
   );
-  const soonest = canResumeAfterLimit(
-    turn.filter(({ seq }) => seq < limited.seq),
-    keys,
-  )
+  const soonest = canResumeAfterLimit(unanswered, keys)
     ? soonestAvailableEngine(harness, resets_at, harnesses, couldNotMove ? [harness] : engines)
     : null;
   const resume = soonest && soonest.at > now.getTime() ? soonest : null;
@@ -115,7 +114,7 @@ export function useRateLimitNotice(
   input: ChatNoticeInput,
   chooseApp: (() => void) | null,
 ): BannerSpec | null {
-  const { chatId, agent, events, running } = input;
+  const { chatId, agent, events, status, running } = input;
   const i18n = useI18n();
   const { harnesses } = useHarnesses();
   const settings = useSettings();
@@ -123,6 +122,7 @@ export function useRateLimitNotice(
   if (running) return null;
   return rateLimitNotice(i18n, agent, events, chooseApp, {
     applies: chat !== undefined && (settings.continue_after_limits || chat.continue_after_limits === true),
+    unanswered: status?.unanswered ?? [],
     keys: chat?.limit_resume_keys ?? [],
     harnesses,
     engines: settings.engines,

@@ -17,6 +17,6 @@ export function useRunTaskHere(): TaskRunner {
       commands.run((finish) => void delivery.resumer.runTask(chat, id, prompt).then(finish), send);
     send();
   });
-  const isBusy = !history.ready || delivery.firstDeliveryPending || commands.inFlight;
+  const isBusy = !history.ready || commands.inFlight;
   return { run, disabled: isBusy || source.archived || capacity.full };
 }

@@ -24,7 +24,7 @@ export function ChatEngineChipSlot() {
 
 function ChatEngineChip({ status }: { readonly status: SessionStatus }) {
   const { text } = useI18n();
-  const { chatId, source, delivery, engineMenu } = useOpenChat();
+  const { chatId, source, engineMenu } = useOpenChat();
   const { harness } = status;
   const chip = useModelChip(chatId, status);
   useModelFailureNotice(chip, status, source.agent);
@@ -36,7 +36,7 @@ function ChatEngineChip({ status }: { readonly status: SessionStatus }) {
   const movingTo = handoff ?? move;
   const client = useRuntimeClient();
   const isReadOnly = useReadOnly();
-  const canChoose = client !== null && !isReadOnly && !delivery.firstDeliveryPending && handoff === null;
+  const canChoose = client !== null && !isReadOnly && handoff === null;
 
   const models = own.models?.models ?? [];
   const offered = groups.map((group) => (group.id === harness ? { ...group, models } : group));

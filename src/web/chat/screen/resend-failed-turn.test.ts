@@ -1,18 +1,22 @@
+import type { Unanswered } from "@mivo/shared/runtime/protocol/status";
 import { expect, it } from "vitest";
 import { EMPTY_LOG, mergeEvents } from "../../stores/event-log";
-import { done, eventsOf, failed, OTHER_SESSION, type Step, said, text } from "../../stores/sample-session";
-import { failedMessage } from "./resend-failed-turn";
+import { eventsOf, failed, type Step, said, text } from "../../stores/sample-session";
+import { failureToTryAgain } from "./resend-failed-turn";
 
-it.each<[name: string, steps: readonly Step[], message: string | null]>([
-  ["the message that failed", [said("Go", 1), text("I was"), failed("Odd")], "Go"],
-  ["nothing after an answer", [said("Go", 1), failed("Odd"), said("Again", 2), text("Hi"), done], null],
+const BROKE_OFF: Unanswered = { key: "", ending: "failed", has_begun: true };
+
+it.each<[name: string, steps: readonly Step[], unanswered: readonly Unanswered[], seq: number | null]>([
+  ["the message that failed", [said("Go", 1), text("I was"), failed("Odd")], [BROKE_OFF], 3],
+  ["one that a restart cut off", [said("Go", 1), failed("daemon restarted")], [BROKE_OFF], 2],
+  ["nothing that has been answered", [said("Go", 1), failed("Odd")], [], null],
+  ["nothing the notice deals with", [said("Go", 1), failed("No", { phase: "start" })], [BROKE_OFF], null],
   [
-    "nothing that another coworker sent",
-    [said("Go", 1, { sender_session_id: OTHER_SESSION }), failed("Odd")],
+    "nothing that may have arrived",
+    [said("Go", 1), failed("Lost", { code: "delivery_uncertain" })],
+    [BROKE_OFF],
     null,
   ],
-  ["nothing the notice deals with", [said("Go", 1), failed("No start", { phase: "start" })], null],
-  ["nothing that may have arrived", [said("Go", 1), failed("Lost", { code: "delivery_uncertain" })], null],
-])("offers to send %s again", (_, steps, message) => {
-  expect(failedMessage(mergeEvents(EMPTY_LOG, eventsOf(steps)).log)?.text ?? null).toBe(message);
+])("offers to send %s again", (_, steps, unanswered, seq) => {
+  expect(failureToTryAgain(mergeEvents(EMPTY_LOG, eventsOf(steps)).log, unanswered)).toBe(seq);
 });

@@ -1,28 +1,22 @@
-import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
+import type { Unanswered } from "@mivo/shared/runtime/protocol/status";
 import { useMemo, useState } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import type { EventLog } from "../../stores/event-log";
 import { useHarnesses } from "../../stores/harnesses";
-import { beginsTurn } from "../../stores/turn-ends";
 import { useErrorToast } from "../../ui/toasts";
 import { blocksWork } from "../delivery/continuation/rules";
 import { useContinuation } from "../delivery/continuation/store";
-import { resendAsCommand } from "../delivery/resend";
-import { classifyEngineError, findRateLimitNotice } from "../notices/engine-error";
+import { sendAgainAsCommand } from "../delivery/resend";
+import { classifyEngineError } from "../notices/engine-error";
 import { useOpenChat } from "../open/open-chat";
-import { lastUserText } from "../transcript/model/turn-errors";
 import type { SendAgain } from "../transcript/send-again";
 
-/** The message that failed for no reason that is known, which may well succeed when it goes again. */
-export function failedMessage(events: EventLog): { readonly seq: number; readonly text: string } | null {
+/** The last failure, where the same may well succeed another time; null also where a notice deals with it. */
+export function failureToTryAgain(events: EventLog, unanswered: readonly Unanswered[] = []): number | null {
+  if (unanswered.at(-1)?.ending !== "failed") return null;
   const error = classifyEngineError(events);
-  if (error?.kind !== "unknown" || error.uncertain || findRateLimitNotice(events)) return null;
-  const message = events.findLast((event) => event.seq < error.seq && beginsTurn(event));
-  if (message?.type !== "user_message") return null;
-  // What others sent is theirs to send again.
-  if (message.payload.source === "notification" || authorOf(message.payload) === "coworker") return null;
-  const words = lastUserText(events);
-  return words === null ? null : { seq: error.seq, text: words };
+  if (error && (error.kind !== "unknown" || error.uncertain)) return null;
+  return events.findLast(({ type }) => type === "error")?.seq ?? null;
 }
 
 /** Offers to send the open chat's last message again once its turn has failed. */
@@ -44,8 +38,8 @@ export function useResendFailedTurn(): SendAgain | null {
   const failed =
     isBlocked || isUnusable || delivery.failure?.code === "login_required"
       ? null
-      : failedMessage(activeEvents);
-  const attempt = `${activeId} ${failed?.seq}`;
+      : failureToTryAgain(activeEvents, status?.unanswered);
+  const attempt = `${activeId} ${failed}`;
   const [tried, setTried] = useState({ attempt: "", sending: false, missing: false });
   const { sending, missing } = tried.attempt === attempt ? tried : { sending: false, missing: false };
   useErrorToast(
@@ -54,13 +48,13 @@ export function useResendFailedTurn(): SendAgain | null {
     { detail: { key: "chat.sendAgain.attachmentGone" } },
   );
   const run = useStableCallback(() => {
-    if (!failed || sending) return;
+    if (failed === null || sending) return;
     setTried({ attempt, sending: true, missing: false });
-    resendAsCommand(commands.run, chatId, failed.text, (result) => {
+    sendAgainAsCommand(commands.run, chatId, (result) => {
       if (!result.ok) setTried({ attempt, sending: false, missing: result.error.code === "path_not_found" });
     });
   });
-  const item = failed && `ending-${failed.seq}`;
+  const item = failed === null ? null : `ending-${failed}`;
   // Each session counts its events anew.
   const endingKey = item && source.segments ? `${activeId}:${item}` : item;
   return useMemo(

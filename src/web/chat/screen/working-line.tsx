@@ -49,9 +49,17 @@ export function useWorkingLine(): WorkInProgress | null {
     return source.status && connectorRuntimeStatus(text, source.status);
   }
   const obstacle = tellObstacle();
-  const { startCue, resumer } = delivery;
+  const { isAntigravityStarting, resumer } = delivery;
   const label =
-    obstacle ?? workingLabel(text, agent, startCue, others.awaited !== null, others.awaited, open.writesText);
+    obstacle ??
+    workingLabel(
+      text,
+      agent,
+      isAntigravityStarting,
+      others.awaited !== null,
+      others.awaited,
+      open.writesText,
+    );
   const quiet =
     source.harness === "antigravity" &&
     obstacle === null &&

@@ -26,6 +26,19 @@ const PendingSendSchema = z.strictObject({
 });
 export type PendingSend = z.infer<typeof PendingSendSchema>;
 
+/** Why a message has no answer: its turn ended so. */
+const TurnEndingSchema = z.enum(["failed", "stopped", "login_required", "rate_limited"]);
+export type TurnEnding = z.infer<typeof TurnEndingSchema>;
+
+/** A message that got no answer, or only the beginning of one. */
+const UnansweredSchema = z.strictObject({
+  key: z.string(),
+  ending: TurnEndingSchema,
+  /** The AI app was at work on it already. */
+  has_begun: z.boolean(),
+});
+export type Unanswered = z.infer<typeof UnansweredSchema>;
+
 /** Where a session stands now. */
 export const StatusOutputSchema = z.object({
   /** The error of the AI app that a retry now under way answers. */
@@ -65,6 +78,8 @@ export const StatusOutputSchema = z.object({
   /** The name of a connector that is being connected. */
   connector_connecting: z.string().min(1).max(120).optional(),
   pending: z.array(PendingSendSchema).max(16).optional(),
+  /** Since the last answer; `resume` with `again` has them carried out. */
+  unanswered: z.array(UnansweredSchema).optional(),
   /** What the person wrote in these messages, by key; the beginning of long ones. */
   pending_words: z.record(z.string(), z.string()).optional(),
   continuation: ContinuationProgressSchema.nullish(),

@@ -1,12 +1,9 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import { firstMessageFate } from "@mivo/shared/records/first-message";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { openingAuthorOf } from "@mivo/shared/runtime/protocol/message-author";
-import { waitUntil } from "@mivo/shared/values/wait-until";
 import { FOLDER_LIMITS_NEED_UPDATE } from "../../../engines/apps/folder-limits";
-import { findChat, subscribeChats } from "../../../stores/records";
 import { chatCommandFailed, type SendResult } from "../outcome";
 import { sendChatMessage } from "../send-message";
 import { writeMessage } from "../write-message";
@@ -59,14 +56,3 @@ async function retryFirstDelivery(chatId: string, chat: Chat, retry: Retry): Pro
   // What kept the message from its session may have ended that, too.
   return sendChatMessage(chatId, message, {});
 }
-
-/** Waits while the first message is on its way to an AI app that starts. One that is held for longer has a state. */
-export const waitForFirstDelivery = (chatId: string): Promise<void> =>
-  waitUntil({
-    decide() {
-      const chat = findChat(chatId)?.value;
-      return chat && firstMessageFate(chat) === "starting" ? undefined : null;
-    },
-    sources: [subscribeChats],
-    otherwise: null,
-  }).then(() => {});

@@ -1,4 +1,4 @@
-import { isWork } from "@mivo/shared/runtime/unbegun-message";
+import { isWork } from "@mivo/shared/runtime/work-events";
 import { sameElements } from "@mivo/shared/values/equality";
 import { EMPTY_LOG, type EventLog } from "../../../stores/event-log";
 import { isPersonCancel } from "../../../stores/turn-ends";

@@ -229,7 +229,7 @@ export const sessionTools = defineTools({
         ask_paths: z.array(z.string()).optional(),
         /** Only gets the AI app of an open session ready. */
         warm: z.literal(true).optional(),
-        /** Also carries out the session's only message, where that was stopped or failed before anything came of it. */
+        /** Also carries out what the session has not answered. */
         again: z.literal(true).optional(),
         ...olderFields(),
         app_scope: AppScopeSchema.optional(),
