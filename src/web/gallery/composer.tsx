@@ -3,7 +3,7 @@ import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useState } from "react";
 import { ComposerInput, type ComposerProps } from "../chat/composer/input";
 import { type Coworker, MentionPicker } from "../chat/composer/mention-picker";
-import type { Mention } from "../chat/composer/mentions";
+import { type Mention, stillNamed } from "../chat/composer/mentions";
 import { quoteIntoMessage } from "../chat/composer/quote-reply";
 import { MessageMarkdown } from "../chat/markdown/text";
 import { QuotableMessage } from "../chat/transcript/quote/quotable-message";
@@ -139,10 +139,12 @@ function ThreadComposer() {
         placeholder="Message Ana, or type @ to mention someone"
         sendLabel="Send"
         value={text}
-        mentions={mentions}
+        chosen={mentions}
         memberIds={["ana", "bo"]}
         lead={coworkers[0] ?? null}
-        onChange={(next, changed) => setMessage({ text: next, mentions: changed })}
+        onChange={(next, added = []) =>
+          setMessage({ text: next, mentions: stillNamed(next, [...added, ...mentions], coworkers) })
+        }
         onSend={() => {
           setSent(`${text} → ${mentions.map(({ id }) => id).join()}`);
           setMessage({ text: "", mentions: [] });

@@ -7,7 +7,7 @@ import { MESSAGE_TOO_LONG_REFUSAL, sessionTools } from "@mivo/shared/runtime/pro
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo, useState } from "react";
 import { moveUploads } from "../chat/attachments/attach";
-import { messageWithMentions } from "../chat/composer/mentions";
+import { namedIn } from "../chat/composer/mentions";
 import { getCoworkerReady, type WrittenChat } from "../chat/delivery/awake";
 import { setChatOpenIntent } from "../chat/delivery/open-intent";
 import { resumeStart } from "../chat/delivery/resume";
@@ -193,8 +193,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
 
   /** Whom in a project the message names, where it is not for the lead alone. */
   function receivers(): readonly string[] {
-    const { text, mentions } = draft.read();
-    const named = [...new Set(messageWithMentions(text.trim(), mentions).mentions)];
+    const named = namedIn(draft.read());
     const { coworker_id: lead, project_id } = getPlace();
     return project_id !== null && named.some((id) => id !== lead) ? named : [];
   }

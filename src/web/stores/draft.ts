@@ -17,6 +17,7 @@ export interface Draft {
   readonly arriving: readonly string[];
   /** The version of the file that an edited note began with. The text is then the whole note. */
   readonly edited: string | null;
+  /** Tells who is meant where several coworkers have a name that stands in the text. */
   readonly mentions: Readonly<NonNullable<DraftRecord["mentions"]>>;
   /** The key and text of a send of this draft that is under way. */
   readonly sendKey: string | null;

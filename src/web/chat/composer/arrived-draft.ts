@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { clearArrived, useUnconfirmedKey } from "../../stores/drafts";
 import type { OpenChat } from "../open/open-chat";
 import { readSession } from "../transcript/model/turns";
+import { namedIn } from "./mentions";
 
 /**
  * A page that was lost could not clear what it had sent: its message goes from the composer once the chat shows it. One
@@ -19,7 +20,7 @@ export function useArrivedDraft({ chat, draft, history, source }: OpenChat): voi
         (log) => readSession(log).messages.get(key)?.event !== undefined,
       ));
   useEffect(() => {
-    const isForOthers = () => draft.read().mentions.some(({ id }) => id !== coworkerId);
+    const isForOthers = () => namedIn(draft.read()).some((id) => id !== coworkerId);
     if (hasArrived && !isForOthers()) clearArrived(draft.id, key);
   }, [hasArrived, draft, key, coworkerId]);
 }

@@ -15,21 +15,23 @@ import { pressedKey } from "../../ui/keys";
 import { MENU_NOTE_CLASSES, MenuNote } from "../../ui/menu-items";
 import { initialOf } from "../../ui/page-classes";
 import { CallableInput, type CallableProps } from "./callable-input";
-import { type Mention, mentionQueryAt, mentionsAfterEdit, shiftMentions } from "./mentions";
+import { type Mention, mentionQueryAt, stillNamed } from "./mentions";
 
 export type Coworker = ReturnType<typeof coworkersStore.getSnapshot>[number];
 
 interface MentionPickerProps extends Omit<CallableProps, "onChange" | "input"> {
-  readonly mentions: readonly Mention[];
+  /** Whom the person has chosen from the list. */
+  readonly chosen: readonly Mention[];
   /** The coworkers who take part already. */
   readonly memberIds: readonly string[];
   /** Gets what is for nobody in particular; without one nothing can be sent. */
   readonly lead: Coworker | null;
-  readonly onChange: (text: string, mentions: readonly Mention[]) => void;
+  /** `added`: whom the person has just chosen. */
+  readonly onChange: (text: string, added?: readonly Mention[]) => void;
 }
 
 /** The message box with a list of coworkers, which "@" opens. */
-export function MentionPicker({ mentions, memberIds, lead, onChange, ...composer }: MentionPickerProps) {
+export function MentionPicker({ chosen, memberIds, lead, onChange, ...composer }: MentionPickerProps) {
   const { value, disabled = false } = composer;
   const { text, locale } = useI18n();
   const coworkers = useCoworkers();
@@ -40,9 +42,9 @@ export function MentionPicker({ mentions, memberIds, lead, onChange, ...composer
   const [isDismissed, setDismissed] = useState(false);
   const [activeIndex, setActiveIndex] = useState(0);
   const caretAfterChoice = useRef<number | null>(null);
-  const selection = useSelectionBeforeEdit(box);
 
-  const query = disabled || isDismissed ? null : mentionQueryAt(value, caret, mentions);
+  const query =
+    disabled || isDismissed ? null : mentionQueryAt(value, caret, stillNamed(value, chosen, coworkers));
   const wanted = query?.query.toLocaleLowerCase(locale) ?? "";
   const found = query
     ? coworkers.filter((coworker) => coworker.value.name.toLocaleLowerCase(locale).includes(wanted))
@@ -61,12 +63,10 @@ export function MentionPicker({ mentions, memberIds, lead, onChange, ...composer
     const name = `@${coworker.value.name}`;
     const delta = query.offset + name.length + 1 - caret;
     const mention = { id: coworker.id, offset: query.offset, length: name.length };
-    const others = shiftMentions(query.offset, caret, delta, mentions);
-    const next = [...others, mention].sort((a, b) => a.offset - b.offset);
     caretAfterChoice.current = caret + delta;
     setCaret(caret + delta);
     setDismissed(true);
-    onChange(`${value.slice(0, query.offset)}${name} ${value.slice(caret)}`, next);
+    onChange(`${value.slice(0, query.offset)}${name} ${value.slice(caret)}`, [mention]);
   };
   // The new text moves the caret to its end.
   useLayoutEffect(() => {
@@ -146,11 +146,10 @@ export function MentionPicker({ mentions, memberIds, lead, onChange, ...composer
         {...composer}
         sendDisabled={composer.sendDisabled || lead === null}
         onChange={(next, place) => {
-          const edited = mentionsAfterEdit(value, next, selection.take(), place, mentions);
           setCaret(place);
           setActiveIndex(0);
           setDismissed(false);
-          onChange(next, edited);
+          onChange(next);
         }}
         input={{
           ref: (node) => {
@@ -184,27 +183,6 @@ function placeAbove(list: HTMLElement, box: HTMLElement): void {
 }
 
 const LIST_GAP = 4;
-
-/** What was selected in the text field before its latest edit; null where something else changed the text. */
-function useSelectionBeforeEdit(box: { readonly current: HTMLElement | null }) {
-  const before = useRef<{ readonly start: number; readonly end: number } | null>(null);
-  useEffect(() => {
-    const note = ({ target }: Event) => {
-      if (target instanceof HTMLTextAreaElement)
-        before.current = { start: target.selectionStart, end: target.selectionEnd };
-    };
-    const element = box.current;
-    element?.addEventListener("beforeinput", note);
-    return () => element?.removeEventListener("beforeinput", note);
-  }, [box]);
-  return {
-    take() {
-      const selection = before.current;
-      before.current = null;
-      return selection;
-    },
-  };
-}
 
 interface MentionOptionProps {
   readonly id: string;

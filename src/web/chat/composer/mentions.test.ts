@@ -1,7 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { findMention, mentionQueryAt, mentionsAfterEdit } from "./mentions";
-
-const ana = { id: "ana", offset: 3, length: 4 };
+import { mentionQueryAt, mentionsIn } from "./mentions";
 
 describe("the name that is being typed", () => {
   it.each([
@@ -14,29 +12,23 @@ describe("the name that is being typed", () => {
     ["@Bo is", 6, null],
     ["Hi @Ana", 7, null],
   ])("%j at %i", (text, caret, query) => {
-    expect(mentionQueryAt(text, caret, text.includes("@Ana") ? [ana] : [])).toEqual(query);
+    const chosen = text.includes("@Ana") ? [{ id: "ana", offset: 3, length: 4 }] : [];
+    expect(mentionQueryAt(text, caret, chosen)).toEqual(query);
   });
 });
 
-describe("a mention", () => {
-  const before = "Hi @Ana!";
-  const at = (start: number, end = start) => ({ start, end });
-  it.each([
-    ["moves with what is typed before it", "Oh Hi @Ana!", at(0), 3, [{ ...ana, offset: 6 }]],
-    ["stays when something is typed behind it", "Hi @Ana!?", at(8), 9, [ana]],
-    ["goes when its name is changed", "Hi @Anna!", at(6), 7, []],
-    ["goes when its last letter is deleted", "Hi @An!", at(7), 6, []],
-    ["goes when something is typed over it", "Hi Bo!", at(3, 7), 5, []],
-    ["goes when undoing changes it, wherever the caret was", "Hi @Bob!", at(8), 8, []],
-    ["goes when no key changed the text", "Hi @Ana! And", null, 12, []],
-  ])("%s", (_, after, selection, caret, mentions) => {
-    expect(mentionsAfterEdit(before, after, selection, caret, [ana])).toEqual(mentions);
-  });
-
-  it("is found in a text as a whole word only", () => {
-    const coworker = { id: "ana", name: "Ana" };
-    expect(findMention("Hi @Ana", coworker)).toEqual([ana]);
-    expect(findMention("Hi @Anabel", coworker)).toEqual([]);
-    expect(findMention("Hi@Ana", coworker)).toEqual([]);
-  });
+it.each([
+  ["@Ana, look", ["ana"]],
+  ["Hi @Ana!", ["ana"]],
+  ["@Bo and\n@Ana", ["bo", "ana"]],
+  ["@Ana Maria, not @Ana", ["maria", "ana"]],
+  ["@Anabel", []],
+  ["Hi@Ana", []],
+  ["> @Ana said so\n\nIs that right, @Bo?", ["bo"]],
+  ["@Eva", ["eva2"]],
+])("%j names %j", (text, ids) => {
+  const people = { ana: "Ana", bo: "Bo", maria: "Ana Maria", eva1: "Eva", eva2: "Eva" };
+  const coworkers = Object.entries(people).map(([id, name]) => ({ id, value: { name } }));
+  const chosen = [{ id: "eva2", offset: 0, length: 4 }];
+  expect(mentionsIn(text, coworkers, chosen).map(({ id }) => id)).toEqual(ids);
 });

@@ -1,8 +1,53 @@
-import { commonEnds } from "@mivo/shared/values/common-ends";
 import type { Draft } from "../../stores/draft";
+import { getCoworkers } from "../../stores/records";
 
 /** A coworker named in a text, with the "@" before the name; those of a text are in its order and never overlap. */
 export type Mention = Draft["mentions"][number];
+
+interface Named {
+  readonly id: string;
+  readonly value: { readonly name: string };
+}
+
+const isWordEnd = (text: string, at: number): boolean => !/[\p{L}\p{N}_]/u.test(text.charAt(at));
+
+/**
+ * The coworkers that a text names outside of what it quotes: whatever was typed, pasted or brought back, a name that stands
+ * there counts. `chosen` tells which one is meant where two have the same name.
+ */
+export function mentionsIn(
+  text: string,
+  coworkers: readonly Named[],
+  chosen: Draft["mentions"] = [],
+): readonly Mention[] {
+  const isChosen = ({ id }: Named) => Number(chosen.some((mention) => mention.id === id));
+  const people = coworkers.toSorted(
+    (one, other) => other.value.name.length - one.value.name.length || isChosen(other) - isChosen(one),
+  );
+  return [...text.matchAll(/(?<!\S)@/g)].flatMap(({ index: offset }) => {
+    if (text.startsWith(">", text.lastIndexOf("\n", offset) + 1)) return [];
+    const named = people.find(
+      ({ value: { name } }) => text.startsWith(name, offset + 1) && isWordEnd(text, offset + 1 + name.length),
+    );
+    return named ? [{ id: named.id, offset, length: named.value.name.length + 1 }] : [];
+  });
+}
+
+/** Of those whom the person chose, the ones whom the text still names. */
+export const stillNamed = (
+  text: string,
+  chosen: readonly Mention[],
+  coworkers: readonly Named[],
+): readonly Mention[] =>
+  mentionsIn(
+    text,
+    coworkers.filter((one) => chosen.some(({ id }) => id === one.id)),
+  );
+
+/** Whom what stands in a composer names, each once, in its order. */
+export const namedIn = ({ text, mentions }: Pick<Draft, "text" | "mentions">): readonly string[] => [
+  ...new Set(mentionsIn(text, getCoworkers(), mentions).map(({ id }) => id)),
+];
 
 /** What the person has typed of a name. */
 interface MentionQuery {
@@ -23,62 +68,4 @@ export function mentionQueryAt(
     return null;
   const query = text.slice(offset + 1, caret);
   return /\s/.test(query) ? null : { offset, query };
-}
-
-/** The mentions after the text from `start` to `end` was replaced by one that is longer by `delta`. */
-export const shiftMentions = (
-  start: number,
-  end: number,
-  delta: number,
-  mentions: readonly Mention[],
-): readonly Mention[] =>
-  mentions.flatMap((mention) => {
-    if (mention.offset + mention.length <= start) return [mention];
-    return mention.offset >= end ? [{ ...mention, offset: mention.offset + delta }] : [];
-  });
-
-interface TextSelection {
-  readonly start: number;
-  readonly end: number;
-}
-
-/** The mentions after the person edited the text, which left the caret behind what they changed. */
-export function mentionsAfterEdit(
-  before: string,
-  after: string,
-  /** What was selected just before; null where nobody typed. */
-  selection: TextSelection | null,
-  caret: number,
-  mentions: readonly Mention[],
-): readonly Mention[] {
-  if (!selection || mentions.length === 0) return [];
-  const delta = after.length - before.length;
-  let start = Math.min(selection.start, caret);
-  let end = Math.max(selection.end, caret - delta);
-  if (before !== after) {
-    // Undoing changes a text elsewhere than at the caret.
-    const same = commonEnds(before, after);
-    start = Math.min(start, same.start);
-    end = Math.max(end, before.length - same.end);
-  }
-  return shiftMentions(start, end, delta, mentions);
-}
-
-/** A text with the coworkers that it names, in its order. */
-export const messageWithMentions = (text: string, mentions: readonly Mention[]) => ({
-  text,
-  mentions: mentions.toSorted((a, b) => a.offset - b.offset).map(({ id }) => id),
-});
-
-/** Finds the coworker's name in a text that says nothing of its mentions. */
-export function findMention(
-  text: string,
-  coworker: { readonly id: string; readonly name: string } | undefined,
-): readonly Mention[] {
-  if (!coworker) return [];
-  const name = `@${coworker.name}`;
-  const offset = text.indexOf(name);
-  const isWord =
-    offset !== -1 && !/\S/.test(text.charAt(offset - 1)) && !/\S/.test(text.charAt(offset + name.length));
-  return isWord ? [{ id: coworker.id, offset, length: name.length }] : [];
 }

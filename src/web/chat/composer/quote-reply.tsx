@@ -1,12 +1,11 @@
 import { useStableCallback } from "../../hooks/stable-callback";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
-import { draftAttachmentsFromUploads, joinDrafts } from "../../stores/draft";
+import { draftAttachmentsFromUploads, isSameAttachment, joinDrafts, textBehind } from "../../stores/draft";
 import { findCoworker } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import type { OpenChat } from "../open/open-chat";
 import type { TurnUserMessage } from "../transcript/model/model";
-import { findMention } from "./mentions";
 
 /** The text with the selected lines quoted behind it, and room to answer them. */
 export function quoteIntoMessage(current: string, selected: string): string {
@@ -30,8 +29,7 @@ interface EditedPlace {
 export function useQuoteReply({ chatId, activeId, chat, draft, writing }: OpenChat) {
   const { text } = useI18n();
   const quote = useStableCallback((selected: string) => {
-    const { text: current, mentions } = draft.read();
-    draft.setMessage(quoteIntoMessage(current, selected), mentions);
+    draft.set(quoteIntoMessage(draft.read().text, selected));
     writing.begin();
   });
   const edit = useStableCallback((message: EditedMessage, { origin, recipient }: EditedPlace) => {
@@ -43,12 +41,21 @@ export function useQuoteReply({ chatId, activeId, chat, draft, writing }: OpenCh
     const stopped = draftAttachmentsFromUploads(message.text, attachments, names, source, personText);
     const coworkerId = recipient?.coworkerId ?? (chat?.thread_id ? chat.coworker_id : undefined);
     const coworker = findCoworker(coworkerId);
-    const mentions = findMention(stopped.text, coworker && { id: coworker.id, name: coworker.value.name });
+    const name = `@${coworker?.value.name}`;
+    // It goes to the same teammate again.
+    const isForOther = coworker !== undefined && coworker.id !== chat?.coworker_id;
+    const words = isForOther && !stopped.text.includes(name) ? `${name} ${stopped.text}` : stopped.text;
+    const mentions = isForOther ? [{ id: coworker.id, offset: 0, length: name.length }] : [];
     const current = draft.read();
-    // What the person has written since then stays, behind it.
-    const whole = joinDrafts({ ...current, ...stopped, mentions }, current);
-    draft.setMessage(whole.text, whole.mentions);
-    draft.setAttachments(whole.attachments);
+    const isThere =
+      textBehind(current.text, (part) => part === words) !== null &&
+      stopped.attachments.every((file) => current.attachments.some((one) => isSameAttachment(one, file)));
+    if (!isThere) {
+      // What the person has written since then stays, behind it.
+      const whole = joinDrafts({ ...current, ...stopped, text: words, mentions }, current);
+      draft.setMessage(whole.text, whole.mentions);
+      draft.setAttachments(whole.attachments);
+    }
     writing.begin();
   });
   return { quote, edit };

@@ -9,23 +9,18 @@ const DRAFT = `chat:${CHAT}`;
 
 afterEach(resetAppData);
 
-function write(text: string, mentions: readonly string[] = []) {
-  setDraftText(
-    DRAFT,
-    text,
-    mentions.map((id) => ({ id, offset: 0, length: 1 })),
-  );
+function write(text: string) {
+  setDraftText(DRAFT, text);
   return composerMessage(CHAT, DRAFT, text, text);
 }
 
 it("sends a message again under its key, and another one under another", () => {
-  const message = write("Hello", ["ben"]);
+  const message = write("Hello");
   void keepUntilSent(message);
-  expect(write("Hello", ["ben"])).toBe(message);
-  expect(write("Hello!", ["ben"]).key).not.toBe(message.key);
-  expect(write("Hello", ["ada"]).key).not.toBe(message.key);
+  expect(write("Hello")).toBe(message);
+  expect(write("Hello!").key).not.toBe(message.key);
   setSendFailure(CHAT, { code: "attachment_staging_failed", message: "" });
-  expect(write("Hello", ["ben"]).key).not.toBe(message.key);
+  expect(write("Hello").key).not.toBe(message.key);
 });
 
 it("clears what has arrived, and not what the person wrote since", () => {

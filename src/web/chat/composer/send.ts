@@ -8,7 +8,7 @@ import type { SendResult } from "../delivery/outcome";
 import { leaveOutReached } from "../delivery/thread/messenger";
 import { messageToRepeat, writeMessage } from "../delivery/write-message";
 import type { OpenChat } from "../open/open-chat";
-import { messageWithMentions } from "./mentions";
+import { namedIn } from "./mentions";
 
 /**
  * The message that stands in a chat's composer. One that was tried before is the same one, which arrives once even if
@@ -28,13 +28,14 @@ const saysAllOf = (earlier: Message, { text, personText = text, mentions, attach
   attachments.every((file) => earlier.attachments?.some((sent) => structurallyEqual(sent, file)));
 
 function wantedMessage(chatId: string, draftId: string, text: string, personText: string): Message {
-  const { attachments, mentions } = currentDraft(draftId);
+  const draft = currentDraft(draftId);
+  const { attachments } = draft;
   const options: SendOptions = {
     draftId,
     steer: true,
     attachments: referencesOf(attachments),
     uploads: uploadsOfDraft(attachments),
-    mentions: messageWithMentions(text, mentions).mentions,
+    mentions: namedIn(draft),
     ...(text !== personText && { personText }),
   };
   const key = sendKeyFor(draftId, text);

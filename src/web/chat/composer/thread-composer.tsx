@@ -1,13 +1,13 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
 import { joinTexts } from "../../stores/draft";
-import { useDraftMentions, useDraftText } from "../../stores/drafts";
+import { useDraftMentions } from "../../stores/drafts";
 import { useChats, useCoworkers, useThreads } from "../../stores/records";
 import { useCompactHeader } from "../../ui/page-chrome";
 import type { DraftActions } from "../open/draft-actions";
 import type { ComposerProps } from "./input";
 import { MentionPicker } from "./mention-picker";
-import type { Mention } from "./mentions";
+import { type Mention, stillNamed } from "./mentions";
 import type { CalledChat } from "./phone-call/start";
 
 /** What a message box is called, or says while it is empty: where there is room, also how to mention somebody. */
@@ -40,14 +40,10 @@ export function ThreadComposerSlot(props: ThreadComposerProps) {
   const memberIds = useChats().flatMap(({ value: chat }) =>
     threadId !== null && chat.thread_id === threadId ? [chat.coworker_id] : [],
   );
-  const unseen = useDraftText(draft.id).length - value.length;
-  const all = useDraftMentions(draft.id);
-  const moved = (mentions: readonly Mention[], by: number) =>
-    mentions.map((mention) => ({ ...mention, offset: mention.offset + by }));
-  const change = (typed: string, mentions: readonly Mention[]) => {
+  const chosen = useDraftMentions(draft.id);
+  const change = (typed: string, added: readonly Mention[] = []) => {
     const whole = joinTexts(sending, typed);
-    const kept = all.filter(({ offset }) => offset < unseen);
-    draft.setMessage(whole, [...kept, ...moved(mentions, whole.length - typed.length)]);
+    draft.setMessage(whole, stillNamed(whole, [...added, ...chosen], coworkers));
   };
   return (
     <MentionPicker
@@ -58,10 +54,7 @@ export function ThreadComposerSlot(props: ThreadComposerProps) {
         composer.disabled || !lead ? composer.placeholder : composerLabel(text, lead.value.name, isPhone)
       }
       value={value}
-      mentions={moved(
-        all.filter(({ offset }) => offset >= unseen),
-        -unseen,
-      )}
+      chosen={chosen}
       memberIds={memberIds}
       lead={lead}
       onChange={change}
