@@ -7,7 +7,6 @@ import { useI18n } from "../i18n/use-i18n";
 
 const THREAD: ThreadContext = { initial: "A" };
 const TASK_NAMES: ItemContext["taskNames"] = new Map();
-const limitsHref = () => "#/settings/limits";
 const ignore = () => {};
 
 export function useItemContext(running: boolean, onText = ignore): ItemContext {
@@ -23,7 +22,6 @@ export function useItemContext(running: boolean, onText = ignore): ItemContext {
         return text(key, values);
       },
       formatTime,
-      limitsHref,
       locked: false,
       answering: null,
       onApprove: ignore,

@@ -15,10 +15,10 @@ import { type ChatDelivery, useChatDelivery } from "../delivery/chat-delivery";
 import { type PermissionAnswers, usePermissionAnswers } from "../delivery/permission-reply";
 import { sessionTranscriptInput } from "../delivery/session-transcript";
 import type { TranscriptModel } from "../transcript/model/model";
-import { type ChatLimits, useChatLimits } from "./chat-limits";
 import { type CommandRetry, useCommandRetry } from "./command-retry";
 import { type DraftActions, useDraftActions } from "./draft-actions";
 import { useFirstMessage } from "./first-message";
+import { useLimitKind } from "./limit-kind";
 import { useLiveText } from "./live-text";
 import { type ChatScreenData, useChatScreenData } from "./screen-data";
 import { sharedPaths } from "./shared-paths";
@@ -53,7 +53,6 @@ export interface OpenChat extends ChatScreenData, ChatViewState, ChatPlace {
   /** In which order the chat and its helpers are answered, while a helper asks. */
   readonly permissionQueue: PermissionQueue | null;
   readonly writing: Writing;
-  readonly limits: ChatLimits;
   readonly engineMenu: EngineMenuRequests;
 }
 
@@ -119,7 +118,7 @@ function useOpened(place: ChatPlace, hasEngineMenu: boolean): OpenChat {
   const writing = useWriting(at !== undefined, question?.request_id);
   const commands = useCommandRetry();
   const answers = usePermissionAnswers(activeId, commands.run, writing.resume);
-  const limits = useChatLimits(chat);
+  const limitKind = useLimitKind(chat);
   const engineMenu = useEngineMenuRequests(hasEngineMenu);
   const streamed = useLiveText(activeId, running);
   const decisions = useSessionDecisions(activeId);
@@ -131,7 +130,7 @@ function useOpened(place: ChatPlace, hasEngineMenu: boolean): OpenChat {
     ...(history.older && { olderHistory: history.older }),
     outgoing: source.outgoing,
     streamed,
-    limitKind: limits.kindOf,
+    limitKind,
     ...(status && { pending: status.pending ?? [] }),
     ...(chat && { historyEvents: [...chat.history_events, ...chat.saved_tasks] }),
     // Such a chat has no project that a file could lie outside of.
@@ -151,7 +150,7 @@ function useOpened(place: ChatPlace, hasEngineMenu: boolean): OpenChat {
   const delivery = useChatDelivery(source, { ...data, chatId }, waitsForPerson, commands);
   const draft = useDraftActions(chatDraftKey(chatId));
   const writesText = streamed !== null;
-  const acting = { draft, commands, answers, delivery, writing, limits, engineMenu };
+  const acting = { draft, commands, answers, delivery, writing, engineMenu };
   return {
     ...data,
     ...view,

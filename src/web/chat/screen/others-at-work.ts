@@ -25,7 +25,7 @@ export function useOthersAtWork(isCoworkerActive: boolean): OthersAtWork {
   const helper = working.length > 0 ? text("chat.team.helper") : null;
   return {
     active: working.length > 0 || teammate !== null,
-    awaited: waitingForText(talk, formatList) ?? helper,
+    awaited: (teammate ? null : waitingForText(talk, formatList)) ?? helper,
     teammate: teammate?.name ?? null,
     stop() {
       if (teammate) void stopChat(teammate.key, teammate.sessionId, "person");

@@ -92,7 +92,6 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
           onQuote={canWrite ? quote : undefined}
           onEditStopped={canWrite ? edit : undefined}
           onSendNow={onSendNow}
-          limitsHref={open.limits.hrefOf}
           limitResumeKeys={chat?.limit_resume_keys}
           scheduled={scheduled}
           historyRange={historyRange}

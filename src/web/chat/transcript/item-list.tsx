@@ -36,8 +36,6 @@ export interface ItemContext extends PermissionHandlers {
   readonly taskNames: TaskNames;
   readonly text: I18n["text"];
   readonly formatTime: (date: Date) => string;
-  /** Where a limit stands, by its text. */
-  readonly limitsHref: (limit: string) => string;
   /** Quotes what the person selected of an answer. */
   readonly onQuote?: ((text: string) => void) | undefined;
 }
@@ -168,14 +166,7 @@ export const TranscriptItemView = memo(function TranscriptItemView({
     case "permission":
       return <PermissionGroup {...context} permission={item.permission} />;
     case "refusal":
-      return (
-        <LimitsBlockedCard
-          refusal={item.refusal}
-          agent={agent}
-          text={text}
-          limitsHref={context.limitsHref(item.refusal.limit)}
-        />
-      );
+      return <LimitsBlockedCard refusal={item.refusal} agent={agent} text={text} />;
     case "helper":
       return <HelperItem {...context} helper={item.helper} />;
     case "input":

@@ -6,6 +6,7 @@ import { featureOff } from "../../device/bridge";
 import type { I18n } from "../../i18n/use-i18n";
 import { changeHardLimitMode } from "../../limits/change";
 import type { LimitRecord } from "../../limits/compile";
+import { limitHref } from "../../limits/links";
 import { limitAppliesTo } from "../../limits/records";
 import { toastLimitChange } from "../../limits/toast";
 import { changeHash } from "../../router/hashes";
@@ -22,14 +23,14 @@ interface LimitsBlockedCardProps {
   readonly refusal: LimitRefusal;
   readonly agent: string;
   readonly text: I18n["text"];
-  /** Leads to where the limit stands. */
-  readonly limitsHref: string;
+  /** Whose limit it is; otherwise that of the chat on screen. */
+  readonly chatId?: string;
 }
 
 /** One of the chat's limits stopped the coworker. The person can change it from here. */
-export function LimitsBlockedCard({ refusal, agent, text, limitsHref }: LimitsBlockedCardProps) {
+export function LimitsBlockedCard({ refusal, agent, text, chatId }: LimitsBlockedCardProps) {
   const { limit: words, kind, facts } = refusal;
-  const { chat, limit, isSwitched, isSaving, switchTo } = useAskFirst(refusal, text);
+  const { chat, limit, href, isSwitched, isSaving, switchTo } = useAskFirst(refusal, text, chatId);
   const projectId = limit?.value.project_id ?? null;
   const owner = useCoworkerToAsk(projectId === null ? chat?.value.coworker_id : undefined, projectId);
   const canChange = !featureOff("hardLimits");
@@ -46,7 +47,7 @@ export function LimitsBlockedCard({ refusal, agent, text, limitsHref }: LimitsBl
         state="blocked"
         title={text("chat.blocked.title", { limit: words })}
         detail={detail}
-        limits={{ label: text("chat.blocked.seeLimits"), href: limitsHref }}
+        limits={{ label: text("chat.blocked.seeLimits"), href }}
         actions={
           canChange && (
             <>
@@ -119,11 +120,14 @@ function refusedLimit(
 }
 
 /** Has the limit of a refusal ask the person from now on, and takes that back. */
-function useAskFirst(refusal: LimitRefusal, text: I18n["text"]) {
+function useAskFirst(refusal: LimitRefusal, text: I18n["text"], shownIn: string | undefined) {
   const { seq, limit: words } = refusal;
-  const chatId = findChat(useTranscriptChat() ?? "")?.id;
+  const openChat = useTranscriptChat();
+  const chatId = findChat(shownIn ?? openChat ?? "")?.id;
   const chat = useChatsView().find(({ id }) => id === chatId);
-  const limit = refusedLimit(refusal, chat?.value as Chat | undefined, useHardLimits());
+  const limits = useHardLimits();
+  const limit = refusedLimit(refusal, chat?.value as Chat | undefined, limits);
+  const scope = chat ? { coworkerId: chat.value.coworker_id, projectId: chat.value.project_id } : null;
   const [isSaving, setIsSaving] = useState(false);
 
   async function change(id: string, { id: limitId, value }: LimitRecord, mode: LimitMode): Promise<void> {
@@ -140,6 +144,7 @@ function useAskFirst(refusal: LimitRefusal, text: I18n["text"]) {
   return {
     chat,
     limit,
+    href: limitHref(words, scope, limits),
     isSaving,
     isSwitched: chat?.value.limit_mode_notes?.some((note) => isAbout(note, refusal)) ?? false,
     switchTo(mode: LimitMode) {

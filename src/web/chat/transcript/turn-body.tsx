@@ -16,7 +16,6 @@ import type {
   TurnUserMessage,
 } from "./model/model";
 import { keepList } from "./model/remember";
-import { useItemsWithTalk } from "./parts";
 
 export interface ScheduledRun {
   /** When the task runs; null where it has no such schedule any more. */
@@ -29,6 +28,8 @@ export interface ThreadContext {
   readonly initial: string;
   /** Says that the coworker leads others in this chat. */
   readonly leadLabel?: string | undefined;
+  /** Others take part, so that notes say whom they are about. */
+  readonly isShared?: boolean;
   readonly onCancelMessage?: ((key: string, sessionId?: string) => Promise<unknown>) | undefined;
   /** The keys of messages that Mivo sent by itself once a usage limit had reset. */
   readonly limitResumeKeys?: readonly string[];
@@ -41,8 +42,6 @@ export interface ThreadContext {
 interface TurnBodyProps {
   readonly thread: ThreadContext;
   readonly turn: TranscriptTurn;
-  /** Which of the chat's turns it is. */
-  readonly index?: number;
   readonly items: ItemContext;
   /** The message that the person can change and send again. */
   readonly editing?: TurnUserMessage | undefined;
@@ -91,10 +90,9 @@ const isRun = (piece: InlineItem | readonly TranscriptItem[]): piece is readonly
 
 /** What the coworker did for one message of the person. */
 export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
-  const { thread, turn, index: turnIndex = -1, items, editing, editAction } = props;
+  const { thread, turn, items, editing, editAction } = props;
   const { agent, text, taskNames } = items;
-  const shown = useItemsWithTalk(turn.items, turnIndex);
-  const pieces = usePieces(shown);
+  const pieces = usePieces(turn.items);
   const notes = endNotes(turn, items);
   const bubble = (key: string, children: ReactNode) => (
     <MessageBubble
@@ -119,7 +117,8 @@ export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
       return (
         <div className={`empty:hidden ${BESIDE_AVATAR_CLASS}`}>{thread.savedCards?.get(item.taskId)}</div>
       );
-    if (item.type === "ending") return <EndingNote item={item} text={text} />;
+    if (item.type === "ending")
+      return <EndingNote item={item} text={text} name={thread.isShared ? agent : undefined} />;
     if (item.type === "history") return <TranscriptItemList {...items} items={[item]} />;
     const { message } = item;
     const own = promptBubbleFor(message, thread, text);

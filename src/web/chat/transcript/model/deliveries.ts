@@ -88,11 +88,13 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
     const waits = state === "held" || state === "uncertain";
     // It stands at the head of the chat already.
     if (waits && key === first?.key) return { type: "hidden" };
+    const since = status?.accepted_at ?? facts?.since;
     const delivery: MessageDelivery = {
       key,
       state: state ?? "sent",
       ...(waits && status?.reason && { reason: status.reason }),
       ...(news && { at: news.payload.at, sessionId: news.payload.session_id }),
+      ...(since !== undefined && { since }),
     };
     if (opensTurn && !waits) return { type: "opening", delivery };
 

@@ -77,6 +77,8 @@ export interface MessageDelivery {
   /** Why the message is held, or may not have arrived. */
   readonly reason?: HeldReason;
   readonly at?: number;
+  /** When the Runtime accepted it, or told of it first. */
+  readonly since?: number;
   readonly sessionId?: string;
 }
 

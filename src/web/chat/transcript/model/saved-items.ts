@@ -1,14 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import { structurallyEqual } from "@mivo/shared/values/equality";
 import type { EventLog } from "../../../stores/event-log";
-import type {
-  HistoryItem,
-  SavedTaskItem,
-  TranscriptItem,
-  TranscriptModel,
-  TranscriptSegment,
-  TranscriptTurn,
-} from "./model";
+import type { HistoryItem, SavedTaskItem, TranscriptModel, TranscriptSegment } from "./model";
+import { withInserted } from "./session-turns";
 import { eventsOfSession, turnOfPosition } from "./turn-places";
 
 type MarkerItem = SavedTaskItem | HistoryItem;
@@ -57,7 +50,7 @@ export function insertSavedTasks(
   const turns = model.turns.slice();
   for (const [index, items] of within) {
     const turn = turns[index];
-    if (turn) turns[index] = withMarkers(turn, items);
+    if (turn) turns[index] = withInserted(turn, items);
   }
   return { model: { ...model, turns }, before };
 }
@@ -71,25 +64,6 @@ function addTo(lists: Map<number, MarkerItem[]>, index: number, item: MarkerItem
 function firstTurnOf(sessionId: string, { turns }: TranscriptModel): number {
   const first = turns.findIndex(({ origin }) => origin?.sessionId === sessionId);
   return first === -1 ? turns.length : first;
-}
-
-const marked = new WeakMap<
-  TranscriptTurn,
-  { readonly markers: readonly MarkerItem[]; readonly turn: TranscriptTurn }
->();
-
-/** The same object for as long as turn and markers tell the same. */
-function withMarkers(turn: TranscriptTurn, markers: readonly MarkerItem[]): TranscriptTurn {
-  const known = marked.get(turn);
-  if (known && structurallyEqual(known.markers, markers)) return known.turn;
-  let items: readonly TranscriptItem[] = turn.items;
-  for (const marker of markers) {
-    const next = items.findIndex(({ seq }) => seq > marker.seq);
-    items = items.toSpliced(next === -1 ? items.length : next, 0, marker);
-  }
-  const own = { ...turn, items };
-  marked.set(turn, { markers, turn: own });
-  return own;
 }
 
 function markersOf({ saved_tasks, history_events, session_ids, coworker_id }: MarkedChat): readonly Marker[] {

@@ -91,6 +91,8 @@ interface MessageFacts {
   readonly inTurn: boolean;
   /** The latest news of its delivery. */
   readonly delivery?: EventOf<"message_delivery">;
+  /** When the first news came. */
+  readonly since?: number;
   readonly deliveryTurn: number;
 }
 
@@ -183,7 +185,8 @@ function createReadingState() {
     const { key, state } = event.payload;
     const known = messages.get(key) ?? UNKNOWN_MESSAGE;
     changed.add(known.deliveryTurn).add(known.turn);
-    messages.set(key, { ...known, delivery: event, deliveryTurn: Math.max(turn, 0) });
+    const { since = event.at } = known;
+    messages.set(key, { ...known, delivery: event, since, deliveryTurn: Math.max(turn, 0) });
     if (turn === -1) earlyDeliveries.add(key);
     if (state === "held" || state === "uncertain") undelivered.add(key);
     else undelivered.delete(key);

@@ -36,6 +36,8 @@ export const EN_CHAT_CONVERSATION = {
   "chat.steering.reasonGate": "Queued · getting {agent} ready",
   "chat.steering.reasonStart": "Queued · {agent} is starting up",
   "chat.steering.reasonNextMessage": "Queued · it goes out with your next message.",
+  "chat.steering.reasonNextMessageTo": "Queued · it goes out with your next message to {agent}.",
+  "chat.steering.archived": "Not sent: {agent}’s chat is archived",
   "chat.steering.reasonStopped":
     "Queued · on hold since you stopped {agent}. It goes out with your next message.",
   "chat.steering.sendNow": "Send now",

@@ -40,6 +40,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.steering.reasonGate": "I kø · gjør {agent} klar",
   "chat.steering.reasonStart": "I kø · {agent} starter opp",
   "chat.steering.reasonNextMessage": "I kø · sendes med neste melding.",
+  "chat.steering.reasonNextMessageTo": "I kø · sendes med neste melding til {agent}.",
+  "chat.steering.archived": "Ikke sendt: samtalen med {agent} er arkivert",
   "chat.steering.reasonStopped": "I kø · satt på vent da du stoppet {agent}. Sendes med neste melding.",
   "chat.steering.sendNow": "Send nå",
   "chat.steering.sendNowTitle": "Sende denne meldingen nå?",

@@ -40,6 +40,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.steering.reasonGate": "Na fila · preparando {agent}",
   "chat.steering.reasonStart": "Na fila · {agent} está iniciando",
   "chat.steering.reasonNextMessage": "Na fila · vai junto com a sua próxima mensagem.",
+  "chat.steering.reasonNextMessageTo": "Na fila · vai junto com a sua próxima mensagem para {agent}.",
+  "chat.steering.archived": "Não enviada: a conversa com {agent} está arquivada",
   "chat.steering.reasonStopped":
     "Na fila · em espera desde que você parou {agent}. Vai junto com a sua próxima mensagem.",
   "chat.steering.sendNow": "Enviar agora",
