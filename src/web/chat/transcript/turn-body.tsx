@@ -185,10 +185,11 @@ function endNotes(
 
 /** A message with which Mivo had the coworker begin or go on is not the person's; null for all others. */
 export function promptBubbleFor(
-  { id, key, text: prompt }: Pick<TurnUserMessage, "id" | "key" | "text">,
+  message: TurnUserMessage,
   { limitResumeKeys, scheduled }: Pick<ThreadContext, "limitResumeKeys" | "scheduled">,
   text: ItemContext["text"],
 ): ReactNode {
+  const { id, key, text: prompt } = message;
   // Only the chat's first message has that id.
   if (scheduled && id === 0) {
     const { schedule, late } = scheduled;
@@ -199,8 +200,18 @@ export function promptBubbleFor(
     );
   }
   if (key === undefined || !limitResumeKeys?.includes(key)) return null;
-  return <PromptBubble title={text("chat.limitResume.sentBy")} prompt={prompt} />;
+  return <ResumeBubble message={message} text={text} />;
 }
+
+interface ResumeBubbleProps {
+  readonly message: Pick<TurnUserMessage, "text" | "personText">;
+  readonly text: ItemContext["text"];
+}
+
+/** Mivo has a coworker go on after a usage limit. What was not answered goes along, and stands where it was written. */
+export const ResumeBubble = ({ message, text }: ResumeBubbleProps) => (
+  <PromptBubble title={text("chat.limitResume.sentBy")} prompt={message.personText ?? message.text} />
+);
 
 interface PromptBubbleProps {
   readonly title: string;
@@ -209,7 +220,7 @@ interface PromptBubbleProps {
 }
 
 /** A message that nobody typed just now: Mivo's own, or a scheduled task's. */
-export function PromptBubble({ title, note, prompt }: PromptBubbleProps) {
+function PromptBubble({ title, note, prompt }: PromptBubbleProps) {
   return (
     <div
       className={`flex max-w-bubble flex-col gap-space-4 self-end bg-raised phone:max-w-[88%] ${USER_BUBBLE_CLASS}`}
