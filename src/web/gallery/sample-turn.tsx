@@ -38,19 +38,9 @@ interface SampleTurnProps {
 }
 
 export function SampleTurn({ turn, items }: SampleTurnProps) {
-  const { running, agent, text, formatTime, locked } = items;
   return (
     <div className="flex flex-col gap-space-16">
-      {turn.user && (
-        <DeliveredMessage
-          message={turn.user}
-          running={running}
-          agent={agent}
-          text={text}
-          formatTime={formatTime}
-          locked={locked}
-        />
-      )}
+      {turn.user && <DeliveredMessage {...items} message={turn.user} />}
       <TurnBody thread={THREAD} turn={turn} items={items} />
     </div>
   );

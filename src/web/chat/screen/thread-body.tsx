@@ -222,6 +222,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
           {moves}
           <TrailingSection
             waiting={waiting}
+            isStopped={turns.at(-1)?.stoppedByPerson === true}
             working={team.working}
             others={others}
             work={work}
@@ -325,13 +326,9 @@ const Turn = memo(function Turn(props: TurnProps) {
         {user &&
           (promptBubbleFor(user, thread, items.text) ?? (
             <DeliveredMessage
+              {...items}
               message={isHeld ? { ...user, delivery: { key: held.key, state: "held" } } : user}
               queued={isHeld ? held.note : undefined}
-              running={items.running}
-              agent={items.agent}
-              text={items.text}
-              formatTime={items.formatTime}
-              locked={items.locked}
               onCancel={isHeld ? onTakeBack && (() => onTakeBack(user, turn)) : thread.onCancelMessage}
               editAction={user === editing && editAction(user)}
             />

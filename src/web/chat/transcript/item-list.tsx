@@ -140,7 +140,7 @@ export const TranscriptItemView = memo(function TranscriptItemView({
   item,
   ...context
 }: TranscriptItemViewProps) {
-  const { running, agent, text, formatTime, locked } = context;
+  const { agent, text, formatTime, locked } = context;
   switch (item.type) {
     case "text":
       if (item.subject === undefined)
@@ -170,16 +170,7 @@ export const TranscriptItemView = memo(function TranscriptItemView({
     case "helper":
       return <HelperItem {...context} helper={item.helper} />;
     case "input":
-      return (
-        <DeliveredMessage
-          message={item.message}
-          running={running}
-          agent={agent}
-          text={text}
-          formatTime={formatTime}
-          locked={locked}
-        />
-      );
+      return <DeliveredMessage {...context} message={item.message} />;
     case "ending":
       return <EndingNote item={item} text={text} />;
     case "talk":

@@ -125,12 +125,8 @@ export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
     if (own) return own;
     return (
       <DeliveredMessage
+        {...items}
         message={message}
-        running={items.running}
-        agent={agent}
-        text={text}
-        formatTime={items.formatTime}
-        locked={items.locked}
         onCancel={thread.onCancelMessage}
         editAction={message === editing && editAction?.(message)}
       />
