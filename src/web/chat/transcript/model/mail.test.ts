@@ -103,6 +103,17 @@ it("shows an exchange in the turn in which it took place, with what the other on
   expect(talkOf([], mail, 0).tail).toHaveLength(1);
 });
 
+it("leaves what was asked first where it was asked when more is asked later", () => {
+  const mail = [message(1, SESSION, OTHER_SESSION, "One?"), message(2, SESSION, OTHER_SESSION, "Two?")];
+  const steps = [said("Ask", 1), ...post("a", 1), done, said("Ask on", 2), ...post("b", 2)];
+  const statuses = new Map([[OTHER_SESSION, { state: "running" } as SessionStatus]]);
+  const { byTurn } = talkOf(steps, mail, 2, { statuses });
+  expect(byTurn).toMatchObject([
+    [{ lines: [{ text: "One?" }], mark: { kind: "word" } }],
+    [{ lines: [{ text: "Two?" }], mark: { kind: "working" } }],
+  ]);
+});
+
 const relayed = (number: number, from: string, body: string) =>
   said(
     coworkerMessageText({
