@@ -16,12 +16,22 @@ const TIMEOUT_MS = 5000;
 /** Asks the Runtime who it is, twice if need be; null when it does not say. */
 export async function readRuntimeHealth(connection: Connection, fetch: Fetch): Promise<RuntimeHealth | null> {
   try {
-    return await requestHealth(connection, fetch).catch(() => requestHealth(connection, fetch));
+    return await requestTwice(connection, fetch);
   } catch (error) {
     reportMainError(error, { site: "main.runtime.open" });
     return null;
   }
 }
+
+/** Whether the Runtime says who it is when it is asked twice. */
+export const isRuntimeAnswering = (connection: Connection, fetch: Fetch): Promise<boolean> =>
+  requestTwice(connection, fetch).then(
+    () => true,
+    () => false,
+  );
+
+const requestTwice = (connection: Connection, fetch: Fetch): Promise<RuntimeHealth> =>
+  requestHealth(connection, fetch).catch(() => requestHealth(connection, fetch));
 
 async function requestHealth({ url, token }: Connection, fetch: Fetch): Promise<RuntimeHealth> {
   const response = await fetch(new URL("/health", url).href, {

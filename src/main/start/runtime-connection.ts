@@ -5,6 +5,7 @@ import { ownIdentity } from "../process/start-time";
 import { registerConnectionIpc, registerConnectionProgressIpc } from "../runtime/connection-channels";
 import { createConnectionStore, createRuntimeConnector, followReconnects } from "../runtime/connection-store";
 import { runtimeEnvironment } from "../runtime/environment";
+import { watchForHang } from "../runtime/hang-watch";
 import { type HarnessLister, mainHarnesses } from "../runtime/harnesses";
 import type { ConnectionView, RuntimeSide } from "../runtime/lifecycle";
 import { powerEventForwarder, registerPowerStampsIpc } from "../runtime/power-events";
@@ -58,6 +59,7 @@ export function connectToRuntime(
     onNetworkRefresh,
   });
   const store = createConnectionStore(connector.connect, () => startTraceSpan("desktop.runtime.connect"));
+  watchForHang(store, network.fetch, quit.isQuitting);
   const client = { rediscover: store.reconnect, quitting: quit.isQuitting, powerEpoch: powerEvents.epoch };
   const records = connectRecordsRuntime(store.current, computerUse, client);
   computerUse.bindRuntime(records.tools);
