@@ -4,6 +4,7 @@ import { createRecordsTools } from "@mivo/shared/records/tools";
 import { createNetworkFolderCheck } from "../folders/network-check";
 import { waitWithTimeout } from "../process/runner";
 import type { RecordsRuntime } from "../runtime/records-runtime";
+import { followFirstRun } from "./first-run";
 import { createLocalAccountClient } from "./local-account";
 
 /** As soon as the Runtime does hear of it, the page reads everything anew. */
@@ -15,6 +16,8 @@ export interface AccountRecords extends Pick<OwnerRecordStore, "get" | "list"> {
   networkFolder(path: string): Promise<boolean>;
   /** The folders that the person's projects and coworkers work in. */
   openableFolders(): Promise<readonly string[]>;
+  /** Whether the person has come through the first run; fails when nobody knows. */
+  isFirstRunDone(): Promise<boolean>;
 }
 
 interface RootsDatabase {
@@ -36,8 +39,10 @@ export function openRootsDatabase(
   // Rows of earlier versions are the page's to write back.
   const records = createOwnerRecordStore(createRecordsTools(tools), null, () => null);
   const localAccount = createLocalAccountClient(tools);
+  const firstRun = followFirstRun(records);
   listen((change) => {
     if (!change) localAccount.refresh();
+    firstRun.follow(change);
   });
   return {
     database: {
@@ -45,6 +50,7 @@ export function openRootsDatabase(
       list: records.list,
       networkFolder: createNetworkFolderCheck(tools),
       openableFolders: () => localAccount.folders("open"),
+      isFirstRunDone: firstRun.isDone,
     },
     async owner() {
       await localAccount.settled();
@@ -61,6 +67,8 @@ export function openRootsDatabase(
       if (owner) left();
       records.select(account);
       localAccount.select(account);
+      firstRun.forget();
+      if (account) void localAccount.settled().then(() => firstRun.follow(null));
       return account !== null;
     },
   };

@@ -176,7 +176,7 @@ describe("opening a folder", () => {
     expect(departures).toBe(1);
     roots.select(ADA);
     expect(await roots.owner()).toEqual(ADA);
-    expect(toolCalls.at(-1)).toEqual([
+    expect(toolCalls.findLast(([name]) => name === "local_account")).toEqual([
       "local_account",
       { action: { kind: "select", account: ADA, if_version: 7 } },
     ]);
@@ -190,10 +190,10 @@ describe("opening a folder", () => {
     answers.local_account = accountFolders(["/mounted"]);
     expect(await open("/mounted")).toEqual({ ok: false, error: "refused" });
 
-    const before = toolCalls.length;
+    toolCalls.length = 0;
     reconnected(null);
     await roots.owner();
-    expect(toolCalls.length).toBe(before + 2);
+    expect(toolCalls.filter(([name]) => name === "local_account")).toHaveLength(2);
   });
 
   it("is for a chat's own folder, unless that leads somewhere else", async () => {

@@ -1,7 +1,5 @@
 import { getActiveResourcesInfo } from "node:process";
-import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import { createSignal } from "@mivo/shared/stores/signal";
-import type { AccountRecords } from "../account/roots-database";
 import { awaitHandlers } from "../app/awaited-channels";
 import { readSystemFormats } from "../app/locale";
 import { createOnce } from "../app/once";
@@ -126,7 +124,7 @@ export function setUp(early: EarlyStart): void {
     windowShown: createOnce(),
     personLeft: createSignal(),
   };
-  const window = openMainWindow(startup, async () => isFirstRunDone(await records));
+  const window = openMainWindow(startup, async () => (await records)?.isFirstRunDone() ?? false);
   // Sooner, it would only take the processor from Chromium, and hold up what that asks for.
   const records = window.then(async (opened) => {
     if (!opened) return undefined;
@@ -135,15 +133,6 @@ export function setUp(early: EarlyStart): void {
     return continueAfterReady(startup, opened);
   });
   void records.then(complete);
-}
-
-/** Whether the person has come through the first run; fails when the Runtime does not say. */
-async function isFirstRunDone(records: AccountRecords | undefined): Promise<boolean> {
-  if (!records) return false;
-  const result = await records.get("first_run", LOCAL_RECORD_ID);
-  if (!result.ok) throw new Error("The first-run record could not be read");
-  const record = result.records.at(-1);
-  return record?.table === "first_run" && record.value.step === "done";
 }
 
 /** Stops what runs beside the main process. */

@@ -6,7 +6,7 @@ interface CloseGuard {
   /** Whether the person has come through the first run. */
   readonly isFirstRunDone: () => Promise<boolean>;
   readonly quit: () => void;
-  /** The window is about to vanish from the screen while the app goes on. */
+  /** The window has vanished from the screen while the app goes on. */
   readonly onHide: () => void;
 }
 
@@ -14,13 +14,19 @@ interface CloseGuard {
 export const quitWhenAllWindowsClose = (): boolean => false;
 
 /**
- * Closing the window hides it. Somebody who closes it during the first run does not know of the tray yet:
- * then the app quits.
+ * Closing the window hides it, at once. Somebody who closes it during the first run does not know of the tray yet:
+ * then the app quits, unless they have brought the window back by the time that this is known.
  */
 export function guardWindowClose(window: HostWindow, guard: CloseGuard): void {
   const { isQuitting, isFirstRunDone, quit, onHide } = guard;
   const hide = createHide(window);
+  let timesShown = 0;
+  window.on("show", () => {
+    timesShown += 1;
+  });
   const decide = async () => {
+    const before = timesShown;
+    hide();
     let isDone = false;
     try {
       isDone = await isFirstRunDone();
@@ -28,9 +34,8 @@ export function guardWindowClose(window: HostWindow, guard: CloseGuard): void {
       reportMainError(error, { site: "main.shell.first-run" });
     }
     if (isQuitting()) return;
-    if (!isDone) return quit();
-    onHide();
-    hide();
+    if (isDone) onHide();
+    else if (timesShown === before) quit();
   };
   window.on("close", (event) => {
     if (isQuitting()) return;

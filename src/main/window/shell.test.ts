@@ -141,7 +141,7 @@ it("hides a closed window, out of full screen first, and lets it go when the app
   const { steps, state, app, frame, close } = start("linux");
   expect(await close()).toBe(true);
   // The first time the person learns where the window went.
-  expect(steps).toEqual([["notify", "Mivo is still running"], "hide"]);
+  expect(steps).toEqual(["hide", ["notify", "Mivo is still running"]]);
 
   steps.length = 0;
   state.fullScreen = true;
@@ -167,7 +167,21 @@ it.each([
 ])("quits when the window is closed while the first run %s", async (_name, isFirstRunDone) => {
   const { steps, close } = start("linux", { isFirstRunDone });
   await close();
-  expect(steps).toEqual(["quit"]);
+  expect(steps).toEqual(["hide", "quit"]);
+});
+
+it("does not quit when the window is back before it is known that the first run is not done", async () => {
+  let answer = (_isDone: boolean) => {};
+  const isFirstRunDone = () =>
+    new Promise<boolean>((resolve) => {
+      answer = resolve;
+    });
+  const { steps, close, app } = start("linux", { isFirstRunDone });
+  await close();
+  app.emit("activate");
+  answer(false);
+  await new Promise((resolve) => setImmediate(resolve));
+  expect(steps).toEqual(["hide", "show", "focus"]);
 });
 
 it("brings the window back from the tray, maximised if it never showed", () => {
