@@ -275,7 +275,12 @@ describe("a stored account", () => {
     expect(await late.service.platformToken()).toBeTruthy();
 
     services.fail({ path: "/me", delay_ms: 60_000 });
-    expect(await start().ask("read")).toEqual(signedIn(true));
+    const silent = start();
+    expect(await silent.ask("read")).toEqual(signedIn(true));
+    // A page that asks next would otherwise wait as long again, and take the person for signed out.
+    const asked = Date.now();
+    expect(await silent.ask("read")).toEqual(signedIn(true));
+    expect(Date.now() - asked).toBeLessThan(2500);
   });
 
   it("is forgotten when the service no longer knows it, and kept when only Mivo is too old", async () => {

@@ -78,6 +78,8 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
   let emailLink: EmailLink | undefined;
   let onboardingToken: string | undefined;
   let lastApiError: AccountHttpError | undefined;
+  /** The last refresh that took too long. */
+  let lateRefresh: Promise<void> | undefined;
 
   const current = (): AccountReply => ({ ok: true, ...session.state(), ...(emailLink && { emailLink }) });
   const leaveEmailCode = () => {
@@ -209,8 +211,11 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
       options.clearScheduleAccount();
       return current();
     }
+    const refresh = session.refresh();
+    // Who is signed in shows already. Whoever asks next, such as the page at its start, need not wait for it anew.
+    if (refresh === lateRefresh && session.isOffline()) return current();
     try {
-      await refreshInTime();
+      await waitInTime(refresh);
     } catch (error) {
       if (isUpdateRequired(error)) throw error;
       if (isSignedOut(error)) {
@@ -226,9 +231,9 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
   };
 
   /** A refresh that takes too long goes on by itself; the next read finds what it brought. */
-  const refreshInTime = async () => {
-    const refresh = session.refresh();
+  const waitInTime = async (refresh: Promise<void>) => {
     if (await waitWithTimeout(refresh, LATE_REFRESH_MS)) return;
+    lateRefresh = refresh;
     refresh.catch((error) => report(error, "main.account.late-refresh"));
     throw Object.assign(new Error("failed"), { code: "runtime_unreachable" });
   };
