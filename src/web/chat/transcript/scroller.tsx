@@ -66,6 +66,12 @@ export function TranscriptScroller(props: TranscriptScrollerProps) {
   const handleKey = (event: KeyboardEvent) => {
     if (!event.defaultPrevented && isTranscriptTopKey(event)) follower?.movedUp();
     else follower?.interacted();
+    const end = event.defaultPrevented ? null : transcriptEndOf(event);
+    if (!end) return;
+    // The browser would go to where an end is taken to be before the turns there have been drawn.
+    event.preventDefault();
+    if (end === "End") follower?.glideToEnd();
+    else event.currentTarget.scrollTo({ top: 0, behavior: "instant" });
   };
   const handleTouch = ({ nativeEvent }: TouchEvent) => {
     const before = touchY.current;
@@ -124,6 +130,12 @@ export function TranscriptScroller(props: TranscriptScrollerProps) {
 
 const OWN_KEYS =
   "input, textarea, select, [contenteditable]:not([contenteditable='false' i]), [role=listbox], [role=menu], [role=slider], [role=combobox]";
+
+/** The end of the transcript that a key press leads to. */
+function transcriptEndOf({ key, shiftKey, altKey, target }: KeyboardEvent): "Home" | "End" | null {
+  if (shiftKey || altKey || !(target instanceof Element) || target.closest(OWN_KEYS)) return null;
+  return key === "Home" || key === "End" ? key : null;
+}
 
 /** Whether a key press moves the transcript towards its beginning. */
 export function isTranscriptTopKey({
