@@ -8,6 +8,7 @@ import { useAccountIdentity } from "../../stores/account";
 import { useCoworkers } from "../../stores/records";
 import { Avatar } from "../../ui/avatar";
 import { BaseButton } from "../../ui/button";
+import { focusableElements, focusElement } from "../../ui/focus";
 import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
 import { NavLink } from "../../ui/nav-link";
@@ -62,6 +63,24 @@ export function NeedsYouEntry({ route, tile = false }: EntryProps) {
         <NeedsCount value={count} />
       </span>
     </NavLink>
+  );
+}
+
+/** Past the lists, which may be long. It shows only to who comes to it by keyboard, and moves nothing. */
+export function SkipToPage() {
+  const { text } = useI18n();
+  return (
+    <div className="relative">
+      <BaseButton
+        track="sidebar.skip"
+        availableReadOnly
+        onClick={() => focusElement(focusableElements(document.querySelector("main"))[0])}
+        className={`pointer-events-none absolute inset-x-0 top-0 z-(--z-bar) bg-raised! text-primary opacity-0 focus-visible:opacity-100 ${rowClass(false)}`}
+      >
+        <EntryIcon name="chevron-right" tile={false} />
+        <span className="truncate">{text("sidebar.skip")}</span>
+      </BaseButton>
+    </div>
   );
 }
 

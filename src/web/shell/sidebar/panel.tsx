@@ -9,7 +9,7 @@ import { MascotMark } from "../../ui/mascot/pictures";
 import { PortalSlot } from "../notice-slot";
 import { UpdateBanner } from "../updates";
 import { useSidebarModel } from "./destinations";
-import { AccountRow, NeedsYouEntry, NewChatEntry, ReportEntry, SectionLinks } from "./entries";
+import { AccountRow, NeedsYouEntry, NewChatEntry, ReportEntry, SectionLinks, SkipToPage } from "./entries";
 import { currentChatOf, currentPageOf, SidebarLists } from "./lists";
 import { isGroupCollapsed } from "./storage";
 
@@ -50,6 +50,7 @@ export function SidebarPanel({ route, platform, onToggle, toggle, onLeave }: Sid
       <div className="flex shrink-0 flex-col gap-space-2 px-space-10 pb-space-8">
         <NewChatEntry route={route} />
         <NeedsYouEntry route={route} />
+        <SkipToPage />
         <PortalSlot />
       </div>
       <Lists route={route} />

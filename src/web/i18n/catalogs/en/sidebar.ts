@@ -3,6 +3,7 @@ export const EN_SIDEBAR = {
   "sidebar.expand": "Expand sidebar",
   "sidebar.resize": "Resize sidebar",
   "sidebar.chatBadge": "{count, plural, one {# thing needs you} other {# things need you}}",
+  "sidebar.skip": "Skip to the page",
   "sidebar.newChat": "New chat",
   "sidebar.allProjects": "All projects",
   "sidebar.coworkers": "All teammates",

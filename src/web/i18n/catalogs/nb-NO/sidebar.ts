@@ -6,6 +6,7 @@ export const NB_SIDEBAR: Translation<typeof EN_SIDEBAR> = {
   "sidebar.expand": "Utvid sidemenyen",
   "sidebar.resize": "Endre bredden på sidemenyen",
   "sidebar.chatBadge": "{count, plural, one {# ting trenger deg} other {# ting trenger deg}}",
+  "sidebar.skip": "Hopp til siden",
   "sidebar.newChat": "Ny samtale",
   "sidebar.allProjects": "Alle prosjekter",
   "sidebar.coworkers": "Alle teamkolleger",

@@ -7,6 +7,7 @@ export const PT_SIDEBAR: Translation<typeof EN_SIDEBAR> = {
   "sidebar.resize": "Redimensionar barra lateral",
   "sidebar.chatBadge":
     "{count, plural, =0 {Nada precisa de você} one {# item precisa de você} other {# itens precisam de você}}",
+  "sidebar.skip": "Ir para a página",
   "sidebar.newChat": "Nova conversa",
   "sidebar.allProjects": "Todos os projetos",
   "sidebar.coworkers": "Todos os colegas de equipe",
