@@ -4,7 +4,7 @@ import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { bridgeOf } from "../device/bridge";
 import { useStore } from "../hooks/use-store";
 import type { MessageKey } from "../i18n/catalogs/en/index";
-import { pushToast } from "../ui/toasts";
+import { dismissToast, pushToast } from "../ui/toasts";
 import {
   acceptUpdateStatus,
   localUpdateFailure,
@@ -24,7 +24,7 @@ const updateStore = createExternalStore<DesktopUpdate>({ status: { state: "disab
 
 /** Rises with each status that the main process sends by itself, which is newer than any answer under way. */
 let pushes = 0;
-let lastNotified: number | null = null;
+let lastNotified: { readonly failureId: number; readonly toast: number } | null = null;
 
 export const getDesktopUpdate = updateStore.getSnapshot;
 export const useDesktopUpdate = (): DesktopUpdate => useStore(updateStore);
@@ -34,6 +34,7 @@ export const isInstallingUpdate = ({ status }: DesktopUpdate): boolean => status
 function show(status: UpdateStatus, pending = false) {
   updateStore.set({ status, pending });
   if (status.state === "failed") notifyFailure(status);
+  else if (lastNotified) dismissToast(lastNotified.toast);
 }
 
 function updateFailureDetail({ stage, cause }: UpdateFailure): MessageKey {
@@ -45,9 +46,9 @@ function updateFailureDetail({ stage, cause }: UpdateFailure): MessageKey {
 /** A failure that leaves the person a download is told where that stands. */
 function notifyFailure(failure: UpdateFailure) {
   const { stage, failureId, downloadUrl } = failure;
-  if (downloadUrl !== undefined || failureId === lastNotified) return;
-  lastNotified = failureId;
-  pushToast({
+  if (downloadUrl !== undefined || failureId === lastNotified?.failureId) return;
+  const toast = pushToast({
+    key: "update",
     tone: "error",
     title: { key: `updateReady.failed.${stage}.title` },
     detail: { key: updateFailureDetail(failure) },
@@ -55,6 +56,7 @@ function notifyFailure(failure: UpdateFailure) {
     report: true,
     availableReadOnly: true,
   });
+  lastNotified = { failureId, toast };
 }
 
 const isOver = (status: UpdateStatus) =>
