@@ -18,6 +18,7 @@ import { focusElement } from "../ui/focus";
 import { useReadOnly } from "../ui/read-only";
 import { ChatRow, SectionRowHeader, TableSection } from "../ui/rows";
 import { archiveGuarded } from "./history";
+import { useKeptTop } from "./kept-choice";
 import type { ActivityChatLine, ActivityTableModel } from "./model";
 
 interface ActivityTableProps {
@@ -207,10 +208,13 @@ interface ActivityTableFrameProps {
 
 export function ActivityTableFrame({ region, filterKey, children }: ActivityTableFrameProps) {
   const { text } = useI18n();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key is what this waits for.
+  const shownKey = useRef(filterKey);
   useLayoutEffect(() => {
+    if (shownKey.current === filterKey) return;
+    shownKey.current = filterKey;
     region.current?.scrollTo({ top: 0, behavior: "instant" });
   }, [region, filterKey]);
+  useKeptTop(region);
   return (
     <section
       ref={region}
