@@ -28,9 +28,15 @@ export function AttachmentTile({ id, name }: SentPictureProps) {
             label={text("chat.attachments.open", { name })}
             availableReadOnly
             onClick={() => setOpen(true)}
-            className="size-full overflow-hidden rounded-lg border border-subtle bg-raised"
+            className="ml-auto block h-full max-w-full overflow-hidden rounded-lg border border-subtle bg-raised"
           >
-            <img src={source} alt="" draggable={false} onError={reject} className="size-full object-cover" />
+            <img
+              src={source}
+              alt=""
+              draggable={false}
+              onError={reject}
+              className="size-full object-contain"
+            />
           </BaseButton>
         ) : (
           <div
