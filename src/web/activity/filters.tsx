@@ -74,8 +74,8 @@ export function ActivityFilters({ choice, onChange, options, phone, filtered }: 
   const { text } = useI18n();
   const isArchivedScope = phone && options.unarchive;
   const width = phone ? "w-full" : "";
-  // Names may be long.
-  const namedWidth = phone ? "w-full" : "w-illustration";
+  // Names may be long: it is as wide as the one that is chosen.
+  const namedWidth = phone ? "w-full" : "max-w-aside *:field-sizing-content";
   return (
     <>
       <NamedSelect

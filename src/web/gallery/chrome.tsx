@@ -31,7 +31,7 @@ export function ChromeSpecimens() {
         }
         more={<IconButton icon="ellipsis" label={text("common.advanced")} track="common.advanced" />}
       />
-      <PageHeader title={text("settings.preferences.title")} icon="sparkles" narrow />
+      <PageHeader title={text("settings.preferences.title")} icon="sparkles" />
       <Trail />
       <PageChromeProvider phone>
         <div className="overflow-hidden rounded-lg border border-subtle">

@@ -73,7 +73,6 @@ export function ProjectsOverview({ narrow }: { readonly narrow: boolean }) {
         <PageHeader
           title={text("project.overview.title")}
           description={text("project.overview.description")}
-          narrow={narrow}
           actions={
             <Button variant="primary" track="project.overview.add" onClick={openNewProjectFromOverview}>
               <Icon name="plus" />

@@ -14,13 +14,12 @@ interface ProjectPageHeaderProps {
   readonly name: string;
   readonly folder: string;
   readonly archived: boolean;
-  readonly narrow: boolean;
   /** Left out where none can begin. */
   readonly onNewThread?: (() => void) | undefined;
 }
 
 export function ProjectPageHeader(props: ProjectPageHeaderProps) {
-  const { id, name, folder, archived, narrow, onNewThread } = props;
+  const { id, name, folder, archived, onNewThread } = props;
   const { text } = useI18n();
   const menu = useProjectMenu({ id, name, folder });
   const isNetwork = useNetworkFolder(folder);
@@ -37,7 +36,6 @@ export function ProjectPageHeader(props: ProjectPageHeaderProps) {
         title={name}
         icon="folder"
         meta={[...(archived ? [text("status.archived")] : []), folderBreadcrumb(folder)].join(" · ")}
-        narrow={narrow}
         actions={
           <>
             <Button
@@ -50,7 +48,12 @@ export function ProjectPageHeader(props: ProjectPageHeaderProps) {
               {text("project.channel.newThread")}
             </Button>
             {!featureOff("openLocally") && (
-              <Button variant="secondary" track={menu.folderAction} onClick={menu.openFolder}>
+              <Button
+                variant="secondary"
+                track={menu.folderAction}
+                onClick={menu.openFolder}
+                className="phone:order-last"
+              >
                 {text(menu.folderAction)}
               </Button>
             )}

@@ -27,13 +27,12 @@ import { ProjectThreadsTab } from "./threads-tab";
 
 interface ProjectScreenProps {
   readonly route: Extract<CurrentRoute, { readonly name: "project" }>;
-  readonly narrow: boolean;
 }
 
-export function ProjectScreen({ route: { projectId, tab }, narrow }: ProjectScreenProps) {
+export function ProjectScreen({ route: { projectId, tab } }: ProjectScreenProps) {
   const project = useProjects().find(({ id }) => id === projectId);
   const isLoaded = useTablesLoaded(["projects"]);
-  if (project) return <ProjectPage key={`${projectId} ${tab}`} project={project} tab={tab} narrow={narrow} />;
+  if (project) return <ProjectPage key={`${projectId} ${tab}`} project={project} tab={tab} />;
   return isLoaded && <PageNotFound />;
 }
 
@@ -41,11 +40,10 @@ interface ProjectPageProps {
   readonly project: RecordRow<"projects">;
   /** What the page begins with. */
   readonly tab: ProjectScreenProps["route"]["tab"];
-  readonly narrow: boolean;
 }
 
 /** All that belongs to one project. */
-export function ProjectPage({ project, tab, narrow }: ProjectPageProps) {
+export function ProjectPage({ project, tab }: ProjectPageProps) {
   const { id, value } = project;
   const canBegin = useCoworkers().length > 0 && !value.archived;
   return (
@@ -56,7 +54,6 @@ export function ProjectPage({ project, tab, narrow }: ProjectPageProps) {
           name={value.name}
           folder={value.folder}
           archived={value.archived ?? false}
-          narrow={narrow}
           onNewThread={canBegin ? () => navigate(newChatHash(id, "")) : undefined}
         />
         <ReuseCoworkersBanner project={project} />

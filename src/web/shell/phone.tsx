@@ -247,7 +247,7 @@ export function PhoneTabBar({ current }: { readonly current: TabHref }) {
             track={label}
             current={href === current}
             onClick={(event) => onTap(href, event)}
-            className={`relative flex min-h-row-sm min-w-0 flex-1 flex-col items-center justify-center gap-space-2 text-caption ${href === current ? "font-semibold text-primary" : "text-secondary"}`}
+            className={`relative flex min-h-row-sm min-w-0 flex-1 flex-col items-center gap-space-2 py-space-6 text-caption ${href === current ? "font-semibold text-primary" : "text-secondary"}`}
           >
             <span className="relative">
               <Icon name={icon} size={18} />
@@ -257,7 +257,7 @@ export function PhoneTabBar({ current }: { readonly current: TabHref }) {
                 </span>
               )}
             </span>
-            <span className="max-w-full truncate">{text(label)}</span>
+            <span className="max-w-full text-balance text-center leading-tight">{text(label)}</span>
           </NavLink>
         ))}
       </div>

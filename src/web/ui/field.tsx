@@ -190,7 +190,7 @@ export function SearchField({
 }: SearchFieldProps) {
   return (
     <label
-      className={`flex h-control min-w-0 cursor-text items-center gap-space-8 rounded-md border bg-surface px-space-10 text-secondary has-focus-visible:outline-(length:--spacing-space-2) has-focus-visible:outline-focus-ring has-focus-visible:outline-offset-2 pointer-coarse:h-control-lg ${errorId ? "border-danger" : "border-control"} ${full ? "w-full flex-1" : "mivo-search-field"}`}
+      className={`flex h-control min-h-control min-w-0 cursor-text items-center gap-space-8 rounded-md border bg-surface px-space-10 text-secondary has-focus-visible:outline-(length:--spacing-space-2) has-focus-visible:outline-focus-ring has-focus-visible:outline-offset-2 pointer-coarse:h-control-lg pointer-coarse:min-h-control-lg ${errorId ? "border-danger" : "border-control"} ${full ? "w-full flex-1" : "mivo-search-field"}`}
     >
       <Icon name="search" size={15} />
       <input

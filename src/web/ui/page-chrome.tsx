@@ -154,7 +154,11 @@ export function BreadcrumbTrail({
           <li
             className={`flex min-w-0 items-center gap-space-8 ${oneLine && ancestors.length > 0 ? "max-w-2/3 shrink-0" : ""}`}
           >
-            <span aria-current="page" title={current} className="min-w-0 truncate font-semibold">
+            <span
+              aria-current="page"
+              title={current}
+              className={`min-w-0 truncate font-semibold ${oneLine ? "text-body" : ""}`}
+            >
               {currentContent ?? current}
             </span>
           </li>
@@ -193,10 +197,9 @@ interface PageHeaderProps {
   /** Stands at the start in place of an icon. */
   readonly avatar?: ReactNode;
   readonly icon?: IconName;
+  /** Beside the title and its lines, or below all of them where there is no room. */
   readonly actions?: ReactNode;
   readonly more?: ReactNode;
-  /** The actions stand below all of the title's lines; otherwise only a long title moves them below itself. */
-  readonly narrow?: boolean;
   /** Makes the heading able to take focus. */
   readonly heading?: Ref<HTMLHeadingElement>;
   /** Below the title's row. */
@@ -204,19 +207,14 @@ interface PageHeaderProps {
 }
 
 export function PageHeader(props: PageHeaderProps) {
-  const { title, description, meta, avatar, icon, actions, more, narrow = false, heading } = props;
+  const { title, description, meta, avatar, icon, actions, more, heading } = props;
   const isInBar = useCompactHeader();
-  const buttons = (actions || more) && (
-    <div className="flex max-w-full shrink-0 flex-wrap items-center gap-space-8">
-      {actions}
-      {more}
-    </div>
-  );
+  const hasButtons = Boolean(actions || more);
   // What is only read aloud takes no room.
-  const isUnseen = isInBar && !avatar && !icon && !meta && (narrow || !buttons);
+  const isUnseen = isInBar && !avatar && !icon && !meta;
   return (
-    <header className={isUnseen && !buttons && !props.children ? "sr-only" : "flex flex-col gap-space-16"}>
-      <div className={`flex items-start gap-space-12 ${narrow ? "flex-wrap" : ""}`}>
+    <header className={isUnseen && !hasButtons && !props.children ? "sr-only" : "flex flex-col gap-space-16"}>
+      <div className="flex flex-wrap items-start gap-x-space-16 gap-y-space-12">
         <div className={isUnseen ? "sr-only" : "flex min-w-0 flex-1 basis-aside items-start gap-space-14"}>
           {avatar ??
             (icon && (
@@ -225,20 +223,15 @@ export function PageHeader(props: PageHeaderProps) {
               </span>
             ))}
           <div className="flex min-h-control-lg min-w-0 flex-1 flex-col justify-center gap-space-4">
-            <div className="flex flex-wrap items-center gap-x-space-12 gap-y-space-8">
-              <h1
-                ref={heading}
-                tabIndex={heading ? -1 : undefined}
-                className={
-                  isInBar
-                    ? "sr-only"
-                    : "wrap-anywhere min-w-0 flex-auto text-balance font-strong text-title outline-none"
-                }
-              >
-                {title}
-              </h1>
-              {!narrow && buttons}
-            </div>
+            <h1
+              ref={heading}
+              tabIndex={heading ? -1 : undefined}
+              className={
+                isInBar ? "sr-only" : "wrap-anywhere text-balance font-strong text-title outline-none"
+              }
+            >
+              {title}
+            </h1>
             {description && (
               <p className={isInBar ? "sr-only" : "max-w-measure-narrow text-pretty text-secondary"}>
                 {description}
@@ -254,7 +247,12 @@ export function PageHeader(props: PageHeaderProps) {
             )}
           </div>
         </div>
-        {narrow && buttons}
+        {hasButtons && (
+          <div className="flex min-h-control-lg max-w-full shrink-0 flex-wrap items-center gap-space-8">
+            {actions}
+            {more}
+          </div>
+        )}
       </div>
       {props.children}
     </header>

@@ -37,7 +37,7 @@ export function TabList<Id extends string>({ label, tabs, selected, controls, on
         if (key === "ArrowRight") focusElement(buttons[position + 1] ?? buttons[0]);
         if (key === "ArrowLeft") focusElement(buttons.at(position - 1));
       }}
-      className="mivo-tabs flex gap-space-12 overflow-x-auto border-subtle border-b"
+      className="mivo-tabs flex flex-wrap gap-x-space-12 phone:flex-nowrap phone:overflow-x-auto border-subtle border-b"
     >
       {tabs.map((tab) => (
         <BaseButton

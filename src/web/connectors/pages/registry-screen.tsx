@@ -21,18 +21,11 @@ import { RegistryCard } from "./registry-card";
 import { RegistryGrid, type RegistryGridProps } from "./registry-grid";
 
 /** The catalog of connectors; each owner begins anew. */
-export function ConnectorBrowseScreen({ narrow }: { readonly narrow: boolean }) {
+export function ConnectorBrowseScreen() {
   const client = useConnectorsClient();
   const { account } = useOwnerKey();
   if (!client) return null;
-  return (
-    <ConnectorRegistryBrowse
-      key={account}
-      client={client}
-      supported={client.supportsCatalog}
-      narrow={narrow}
-    />
-  );
+  return <ConnectorRegistryBrowse key={account} client={client} supported={client.supportsCatalog} />;
 }
 
 type AddedConnectors = ReadonlyMap<string, ConnectorEntry>;
@@ -55,10 +48,9 @@ interface ConnectorRegistryBrowseProps {
   readonly client: ConnectorClient;
   /** The Runtime knows the catalog. */
   readonly supported: boolean;
-  readonly narrow: boolean;
 }
 
-export function ConnectorRegistryBrowse({ client, supported, narrow }: ConnectorRegistryBrowseProps) {
+export function ConnectorRegistryBrowse({ client, supported }: ConnectorRegistryBrowseProps) {
   const { text } = useI18n();
   const isCompact = useCompactHeader();
   const browse = useRegistryBrowse(client, supported);
@@ -106,7 +98,6 @@ export function ConnectorRegistryBrowse({ client, supported, narrow }: Connector
         <PageHeader
           title={title}
           description={text("connectors.browse.intro")}
-          narrow={narrow}
           actions={
             <Button
               variant="secondary"

@@ -58,7 +58,7 @@ export function CoworkerProfile({ coworkerId, tab, task, narrow }: CoworkerProfi
   } as const;
   const page = (
     <PageColumn>
-      <CoworkerProfileHeader {...profile} tab={shown} panel={panel} />
+      <CoworkerProfileHeader coworker={coworker} tab={shown} panel={panel} />
       <div id={panel} role="tabpanel" className="flex flex-col gap-space-28">
         {content[shown]}
       </div>
@@ -67,13 +67,13 @@ export function CoworkerProfile({ coworkerId, tab, task, narrow }: CoworkerProfi
   return task === null ? page : <TrainedTaskPage {...profile} taskId={task} otherwise={page} />;
 }
 
-interface CoworkerProfileHeaderProps extends ProfileProps {
+interface CoworkerProfileHeaderProps extends Pick<ProfileProps, "coworker"> {
   readonly tab: (typeof TABS)[number];
   /** Id of what shows the tab's content. */
   readonly panel: string;
 }
 
-function CoworkerProfileHeader({ coworker, narrow, tab, panel }: CoworkerProfileHeaderProps) {
+function CoworkerProfileHeader({ coworker, tab, panel }: CoworkerProfileHeaderProps) {
   const { text, formatList } = useI18n();
   const { id, value } = coworker;
   const { name } = value;
@@ -95,10 +95,15 @@ function CoworkerProfileHeader({ coworker, narrow, tab, panel }: CoworkerProfile
             ? text("profile.header.subtitleNoProject")
             : text("profile.header.subtitle", { projects: formatList(projects) })
         }
-        narrow={narrow}
         actions={
           <>
-            <Button variant="secondary" track="skills.teach.start" disabled={pending} onClick={teach}>
+            <Button
+              variant="secondary"
+              track="skills.teach.start"
+              disabled={pending}
+              onClick={teach}
+              className="phone:order-last"
+            >
               {text("skills.teach.start")}
             </Button>
             <Button

@@ -102,7 +102,6 @@ export function CoworkersRoster({ narrow, onCreate, onRemove }: CoworkersRosterP
       <PageHeader
         title={text("coworkers.title")}
         description={text("coworkers.body")}
-        narrow={narrow}
         actions={
           <>
             <Button variant="primary" track="coworkers.add" onClick={onCreate}>

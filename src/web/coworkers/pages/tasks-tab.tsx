@@ -83,7 +83,7 @@ export function TrainedTaskPage({ coworker, taskId, narrow, otherwise }: Trained
         ]}
         current={name}
       />
-      <TaskDetailHeader item={item} agent={coworker.value.name} narrow={narrow} />
+      <TaskDetailHeader item={item} agent={coworker.value.name} />
       <div className="flex items-start gap-space-28">
         <div className="flex min-w-0 flex-1 flex-col gap-space-20">
           {steps.length > 0 && <TaskSteps steps={steps} />}

@@ -104,7 +104,7 @@ export function MarketplaceDetail(props: MarketplaceDetailProps) {
     <>
       <MarketplaceBreadcrumb metadata={item?.version.metadata ?? null} onKind={onKind} />
       {item && (
-        <MarketplaceDetailHeader metadata={item.version.metadata} narrow={narrow} heading={heading}>
+        <MarketplaceDetailHeader metadata={item.version.metadata} heading={heading}>
           {phase === "ready" && (
             <MarketplaceInstallActions
               key={item.version.version_id}
@@ -186,12 +186,11 @@ function MarketplaceBreadcrumb({ metadata, onKind }: MarketplaceBreadcrumbProps)
 
 interface MarketplaceDetailHeaderProps {
   readonly metadata: Metadata;
-  readonly narrow: boolean;
   readonly heading: Ref<HTMLHeadingElement>;
   readonly children: ReactNode;
 }
 
-function MarketplaceDetailHeader({ metadata, narrow, heading, children }: MarketplaceDetailHeaderProps) {
+function MarketplaceDetailHeader({ metadata, heading, children }: MarketplaceDetailHeaderProps) {
   const { text } = useI18n();
   const { icon, one } = ITEM_KINDS[metadata.kind];
   const meta = {
@@ -204,7 +203,6 @@ function MarketplaceDetailHeader({ metadata, narrow, heading, children }: Market
       title={withHiddenShown(metadata.title)}
       icon={icon}
       meta={text("marketplace.meta", meta)}
-      narrow={narrow}
       heading={heading}
     >
       <p className="wrap-anywhere max-w-measure-narrow whitespace-pre-line text-pretty text-secondary">

@@ -13,11 +13,10 @@ interface TaskDetailHeaderProps {
   readonly item: TaskItem;
   /** The coworker's name. */
   readonly agent: string;
-  readonly narrow: boolean;
 }
 
 /** Names a task on its page, with what can be done with it. */
-export function TaskDetailHeader({ item, agent, narrow }: TaskDetailHeaderProps) {
+export function TaskDetailHeader({ item, agent }: TaskDetailHeaderProps) {
   const { text } = useI18n();
   const { name, description, task } = item;
   const publish = usePublishMenuItem({ kind: "skill", id: item.id });
@@ -29,7 +28,6 @@ export function TaskDetailHeader({ item, agent, narrow }: TaskDetailHeaderProps)
         title={name}
         description={description}
         meta={text(cannotRun ? "skills.run.noProject" : "skills.detail.metaEverywhere")}
-        narrow={narrow}
         actions={
           <>
             <AskToChangeButton coworkerId={task.coworker_id} context={{ task: name }} />

@@ -11,7 +11,7 @@ import { ChatPanelButtons, usePanelOpeners } from "../../panel/chat-panel";
 import { FoldingAvatars } from "./fold";
 import { ChatMenu } from "./menu";
 
-const TITLE_CLASSES = "min-w-0 truncate font-semibold text-subheading";
+const TITLE_CLASSES = "min-w-0 truncate font-semibold text-subheading phone:text-body";
 
 interface ChatTitleProps {
   readonly title: string;
