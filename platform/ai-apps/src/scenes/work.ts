@@ -158,7 +158,7 @@ export const WORK: readonly Scene[] = [
   {
     usage: "show sales",
     shows: "a page, a note and a table, written and linked in the answer",
-    pattern: /^(?:@\w+ )?show sales$/i,
+    pattern: /^(?:@\w+ )?(?:show sales|can you show me our sales\b.*)$/i,
     play: async (turn) => {
       const files = { "sales.html": SALES_PAGE, "sales.md": SALES_NOTE, "sales.csv": SALES_TABLE };
       for (const [name, text] of Object.entries(files)) await change(turn, "write", name, () => text);
