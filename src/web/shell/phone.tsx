@@ -247,7 +247,7 @@ export function PhoneTabBar({ current }: { readonly current: TabHref }) {
             track={label}
             current={href === current}
             onClick={(event) => onTap(href, event)}
-            className={`relative flex min-h-row-sm min-w-0 flex-1 flex-col items-center gap-space-2 py-space-6 text-caption ${href === current ? "font-semibold text-primary" : "text-secondary"}`}
+            className={`relative flex min-h-row-sm min-w-0 flex-auto flex-col items-center gap-space-2 px-space-4 py-space-6 text-caption ${href === current ? "font-semibold text-primary" : "text-secondary"}`}
           >
             <span className="relative">
               <Icon name={icon} size={18} />

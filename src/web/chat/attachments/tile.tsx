@@ -21,21 +21,21 @@ export function AttachmentTile({ id, name }: SentPictureProps) {
   const [isOpen, setOpen] = useState(false);
   return (
     <figure className="flex w-picture max-w-full flex-col gap-space-4">
-      <div ref={place} className="h-picture-height">
+      <div ref={place} className="flex h-picture-height items-end justify-end">
         {source ? (
           <BaseButton
             track="chat.attachments.open"
             label={text("chat.attachments.open", { name })}
             availableReadOnly
             onClick={() => setOpen(true)}
-            className="ml-auto block h-full max-w-full overflow-hidden rounded-lg border border-subtle bg-raised"
+            className="flex max-h-full min-h-control min-w-control max-w-full items-center justify-center overflow-hidden rounded-lg border border-subtle bg-raised"
           >
             <img
               src={source}
               alt=""
               draggable={false}
               onError={reject}
-              className="size-full object-contain"
+              className="max-h-picture-height max-w-full object-contain"
             />
           </BaseButton>
         ) : (
