@@ -49,6 +49,8 @@ export interface Continuations {
   history(request: HistoryRequest): HistoryPage;
   /** Refuses with `invalid_state` where the session's work is moving, or has moved; the details say where to. */
   requireWorkIn(session: string): void;
+  /** Whether the session's work is on its way to another one. */
+  isMoving(session: string): boolean;
   /** What a session's status tells of moves. */
   describe(session: string): Pick<SessionStatus, "continuation" | "continued_from">;
 }
@@ -107,6 +109,7 @@ export function createContinuations(context: RuntimeContext): Continuations {
         const phase = moves.find(key)?.status.phase ?? "failed";
         log("warn", "A chat could not move to another AI app", { ...key, phase, error: String(error) });
         change(key, { phase: "failed", failure: failureOf(error, phase) });
+        context.sessions.deliverWaiting(key.session_id);
       })
       .catch((error: unknown) =>
         log("error", "A move could not be settled", { ...key, error: String(error) }),
@@ -351,7 +354,11 @@ export function createContinuations(context: RuntimeContext): Continuations {
     },
     begin: (start) => begin(start).status,
     read: (key) => find(key).status,
-    cancel: (key) => cancel(findVersion(key).status),
+    cancel(key) {
+      const cancelled = cancel(findVersion(key).status);
+      if (cancelled.phase === "cancelled") context.sessions.deliverWaiting(key.session_id);
+      return cancelled;
+    },
     isUnderWay(key) {
       const phase = moves.find(key)?.status.phase;
       return phase !== undefined && isMoveUnderWay(phase);
@@ -385,6 +392,10 @@ export function createContinuations(context: RuntimeContext): Continuations {
     },
     history: (request) => readHistory({ records, store, moves }, request),
     requireWorkIn,
+    isMoving(session) {
+      const phase = moves.latest(session)?.status.phase;
+      return phase !== undefined && isMoveUnderWay(phase);
+    },
     describe(session) {
       const from = moves.into(session)?.status;
       const latest = moves.latest(session);

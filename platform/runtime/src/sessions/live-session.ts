@@ -178,6 +178,12 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
     return { queued: true, position: place + 1, state: "held", strategy: strategy(), reason: heldReason() };
   }
 
+  /** Keeps the message until the session goes on. */
+  function hold(message: Outgoing): SendAnswer {
+    waiting.hold(message, "held");
+    return outcomeOf(message.key);
+  }
+
   /** Gives the message to the AI app, or keeps it until the turn under way allows it. */
   function deliver(message: Outgoing, steer: boolean): SendAnswer {
     if (!turn) {
@@ -203,6 +209,7 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
     question,
     heldReason,
     outcomeOf,
+    hold,
     deliver,
     rest: app.rest,
     isRunning: () => turn !== null,

@@ -138,6 +138,7 @@ export interface Sessions {
     to: { readonly key: string; readonly harness: string; readonly model: string | null },
   ): Promise<{ readonly state: "held" | "ready" }>;
   send(request: SendRequest): Promise<SendAnswer>;
+  /** Gives a session what another one wrote to it, in whichever session its chat has gone on since. */
   relay(id: string, message: RelayedMessage): Promise<void>;
   /** Takes back a message that the AI app has not got yet. */
   cancelSend(
