@@ -317,7 +317,7 @@ export function createContinuations(context: RuntimeContext): Continuations {
     if (findChat(session_id)?.chat.active_session_id !== session_id)
       refuse("invalid_state", "No chat goes on in the session", { session_id });
     requireMode(context, start.mode);
-    if (store.held(session_id).some(({ isFirst }) => isFirst))
+    if (store.firstInWaiting(session_id))
       refuse("session_busy", "The first message is still waiting for delivery", {
         reason: "first_delivery_pending",
       });

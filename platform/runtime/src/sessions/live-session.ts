@@ -288,7 +288,7 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
 
     async cancel(byPerson: boolean): Promise<void> {
       // One that waits for the AI app's quota is stopped as if it were on its way.
-      const first = turn ? undefined : store.held(id).find(({ isFirst }) => isFirst);
+      const first = turn ? null : store.firstInWaiting(id);
       if (first) begin({ type: "held", message: first });
       if (turn) return turn.cancel(byPerson);
       waiting.endRetry();

@@ -62,7 +62,7 @@ function describeSession(
   const report = connectors.reportOf(id);
   const setup = connectors.setupOf(id);
   const held = row.holds_messages ? store.held(id) : [];
-  const waitsForQuota = held.some(({ isFirst }) => isFirst);
+  const waitsForQuota = row.turns === 0 && held.length > 0;
   const isLimited = row.state === "done" && (waitsForQuota || row.last_end === "rate_limited");
   const isAnswered = row.last_end === null || row.last_end === "done";
   const unanswered = isAnswered ? [] : store.unanswered(id).map(describeUnanswered);
