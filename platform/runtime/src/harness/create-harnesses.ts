@@ -47,6 +47,9 @@ const KnownModelsSchema = z.object({ at: z.number(), output: ModelsOutputSchema 
 /** What Antigravity says on a Linux that does not have the group. */
 const NO_GROUP_NOBODY = "Group nobody not found";
 
+/** Why an app could not work when it was asked. */
+const MAY_BE_OVER: ReadonlySet<RoutingReason> = new Set(["not_installed", "unhealthy", "not_logged_in"]);
+
 const SILENT: AgentListener = {
   text() {},
   event() {},
@@ -341,12 +344,26 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     },
     async route({ harness, among = ENGINE_IDS, requires, scope }) {
       const named = harness === null ? null : idOf(harness);
-      const found = await Promise.all(
-        (named === null ? among.map(idOf) : [named]).map(async (id) => {
-          const own = describe(id, await probes.ask(id));
-          return scope === undefined ? own : context.membership.describe(scope, own);
-        }),
+      const ids = named === null ? among.map(idOf) : [named];
+      const earlier = ids.filter(probes.hasAnswered);
+      const look = () =>
+        Promise.all(
+          ids.map(async (id) => {
+            const own = describe(id, await probes.ask(id));
+            return scope === undefined ? own : context.membership.describe(scope, own);
+          }),
+        );
+      const isEligible = ({ routing_reason }: Harness) => routing_reason === "eligible";
+      let found = await look();
+      // Nobody tells when what kept an app from working is over.
+      const unable = earlier.filter((id) =>
+        found.some((app) => app.id === id && MAY_BE_OVER.has(app.routing_reason)),
       );
+      if (unable.length > 0 && !found.some(isEligible)) {
+        await Promise.all(unable.map((id) => probes.ask(id, true)));
+        found = await look();
+        if (found.some(isEligible)) context.notices.publish({ type: "tools" });
+      }
       const candidates = found.map(({ id, capabilities, routing_reason }): RoutingCandidate => {
         const isAble = requires.every((capability) => capabilities.includes(capability));
         const reason = routing_reason === "eligible" && !isAble ? "missing_capability" : routing_reason;

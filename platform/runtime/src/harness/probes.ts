@@ -9,6 +9,8 @@ import { type Probe, ProbeSchema, probeApp } from "./probe";
 interface Probes {
   /** Asks the app, unless that was done since the Runtime started. */
   ask(id: EngineId, refresh?: boolean): Promise<Probe>;
+  /** Whether it has told something since then. */
+  hasAnswered(id: EngineId): boolean;
   /** Does not wait for an app that an earlier Runtime has asked: `isStale` then. */
   recall(id: EngineId): Promise<{ readonly probe: Probe; readonly isStale: boolean }>;
   /** Asks each app that was not asked yet, and has everybody look again who was told of earlier answers. */
@@ -61,6 +63,7 @@ export function createProbes(
 
   return {
     ask,
+    hasAnswered: (id) => answered.has(id),
     async recall(id) {
       const probe = answered.has(id) ? null : earlier(id);
       if (probe === null) return { probe: await ask(id), isStale: false };
