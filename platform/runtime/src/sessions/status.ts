@@ -63,9 +63,10 @@ function describeSession(
   const setup = connectors.setupOf(id);
   const held = row.holds_messages ? store.held(id) : [];
   const waitsForQuota = row.turns === 0 && held.length > 0;
-  const isLimited = row.state === "done" && (waitsForQuota || row.last_end === "rate_limited");
-  const isAnswered = row.last_end === null || row.last_end === "done";
-  const unanswered = isAnswered ? [] : store.unanswered(id).map(describeUnanswered);
+  // Of a session that an earlier version left, only the end of its last turn tells.
+  const isAnswered = row.last_end === "done" && !row.lacks_answers;
+  const unanswered = row.last_end === null || isAnswered ? [] : store.unanswered(id).map(describeUnanswered);
+  const isLimited = row.state === "done" && (waitsForQuota || unanswered.at(-1)?.ending === "rate_limited");
   const resumes = waitsForQuota || limitResumes.resumes(id);
   return {
     session_id: id,
