@@ -344,7 +344,9 @@ export function createContinuations(context: RuntimeContext): Continuations {
     start() {
       separateThreadGroups(context);
       for (const { status } of moves.unfinished()) {
-        endSession(status.phase_session_ids.target);
+        const { compact, target } = status.phase_session_ids;
+        // Nobody waits for their work any more.
+        for (const id of new Set([compact, target, status.compact_session_id ?? compact])) endSession(id);
         record(status, () => moves.beginAgain(status));
         carryOut(status);
       }

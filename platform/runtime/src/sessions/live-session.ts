@@ -188,7 +188,7 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
   function deliver(message: Outgoing, steer: boolean): SendAnswer {
     if (!turn) {
       store.continueHeld(id);
-      if (store.held(id).length === 0) {
+      if (store.held(id).length === 0 && !store.onItsWay(id)) {
         begin({ type: "sent", message });
         return {};
       }
