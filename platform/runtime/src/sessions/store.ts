@@ -55,7 +55,8 @@ export interface StatusRow
   /** The chat that its coworker learns from in the session. */
   readonly learns_from: string | null;
   readonly holds_messages: 0 | 1;
-  readonly lacks_answers: 0 | 1;
+  /** Whether the last message that did not wait got no answer; null where the outbox has none. */
+  readonly lacks_answers: 0 | 1 | null;
   /** Its work came from another session, or went or was to go on in one. */
   readonly has_moved: 0 | 1;
   /** How the last turn ended; null while one is under way. */
@@ -140,8 +141,9 @@ export function createSessionStore(database: Database, now: () => number) {
       `SELECT id, harness_id, group_id, parent_session_id, depth, cwd, state, mode, isolation, turns, last_event_at,
          created_at, model, effort_level, context_size, fast,
          (SELECT review_json ->> '$.chat_id' FROM app_learning_reviews WHERE helper_id = id) AS learns_from,
-         EXISTS (SELECT 1 FROM outbox WHERE session_id = id AND state IN ('held', 'stopped')) AS holds_messages,
-         EXISTS (SELECT 1 FROM outbox WHERE session_id = id AND ${LACKS_ANSWER}) AS lacks_answers,
+         id IN (SELECT session_id FROM outbox WHERE state IN ('held', 'stopped')) AS holds_messages,
+         (SELECT ${LACKS_ANSWER} FROM outbox WHERE session_id = id AND state NOT IN ('held', 'stopped')
+          ORDER BY ordinal DESC LIMIT 1) AS lacks_answers,
          EXISTS (SELECT 1 FROM session_continuations WHERE source_session_id = id OR target_session_id = id)
            AS has_moved,
          iif(state IN ('running', 'stalled'), NULL, (
