@@ -7,7 +7,9 @@ import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import { afterAll, expect, it, vi } from "vitest";
 import { connectClient, readEvents, startTestDaemon } from "../daemon/testing";
 
-const { home, daemon, call, stop } = await startTestDaemon();
+const { home, daemon, call, stop } = await startTestDaemon({
+  environment: { RUNTIME_SIGN_IN_RETRY_MS: "200" },
+});
 afterAll(stop);
 
 const { eventsOf, saidIn } = readEvents(call);
@@ -39,6 +41,20 @@ it("starts a helper that works for its session, and gives that its result", asyn
     body: "Forty-two",
   });
   await vi.waitFor(async () => expect(await saidIn(parent)).toContain("Thank you, I have read it."));
+});
+
+it.each([
+  ["limit 5 minutes", /^The helper could not finish: /],
+  // It gets its task once more a moment later.
+  ["clash", /^I am signed in again/],
+])("tells a session what came of its helper's task %j in the end", async (task, body) => {
+  const answer = await call("spawn", { cwd: home, harness: "claude", prompt: `delegate ${task}` });
+  const told = await vi.waitFor(async () => {
+    const relayed = await relayedTo(String(answer.session_id));
+    expect(relayed.length).toBeGreaterThan(0);
+    return relayed;
+  });
+  expect(told.map(({ text }) => readCoworkerMessage(text)?.body)).toEqual([expect.stringMatching(body)]);
 });
 
 it("takes nothing from a session that has ended", async () => {
