@@ -52,7 +52,8 @@ export function untilTurnEnds(
       const status = sessions.status(id);
       const request_id = declines && status?.pending_permission?.request_id;
       if (request_id) queueMicrotask(() => sessions.answerPermission(id, { request_id, decision: "deny" }));
-      if (isAtWork(status?.state)) return undefined;
+      // It gets its question once more in a moment.
+      if (isAtWork(status?.state) || status?.engine_retry_seq !== undefined) return undefined;
       const last = sessions.eventsBefore(id, Number.MAX_SAFE_INTEGER, 1)[0]?.type;
       // Without a turn it waits for the AI app's usage limit to end, unless nobody is signed in there.
       const hasEnded = status?.state !== "done" || status.turns > 0 || last === "login_required";

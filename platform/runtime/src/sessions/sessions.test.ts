@@ -24,6 +24,7 @@ import {
   type TestClient,
 } from "../daemon/testing";
 import { installScriptedApps } from "../harness/testing";
+import { askOnce } from "./ask-once";
 import type { SendRequest } from "./sessions";
 import { createSessionStore } from "./store";
 
@@ -145,6 +146,12 @@ describe("a session", () => {
         : [],
     );
     expect(retried).toEqual([events.find(({ type }) => type === "error")?.seq]);
+    // Whoever has only one question waits for that answer, too.
+    const question = { cwd: home, harness: "claude", prompt: "clash" };
+    expect(await askOnce(daemon.context, question, AbortSignal.timeout(10_000))).toEqual({
+      end: "done",
+      text: "I am signed in again.",
+    });
   });
 
   it("says when its AI app has to go without Mivo's tools, and starts it anew to get them back", async () => {
