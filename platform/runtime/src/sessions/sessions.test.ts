@@ -543,6 +543,22 @@ describe("a session", () => {
     await expect(daemon.context.sessions.send(late)).rejects.toMatchObject({ code: "invalid_state" });
   });
 
+  it("gets a helper's result that the end of the daemon had kept from its session", async () => {
+    const id = await spawn("delegate say Forty-two");
+    const thanks = async () => (await saidIn(id)).filter((text) => text.startsWith("Thank you"));
+    await vi.waitFor(async () => expect(await thanks()).toHaveLength(1));
+    await untilState(id, "done");
+    await daemon.stop();
+    await start();
+    await sleep(300);
+    expect(await thanks()).toHaveLength(1);
+    // As if the daemon had ended before it could pass that on.
+    daemon.context.database.prepare("DELETE FROM messages WHERE kind = 'result'").run();
+    await daemon.stop();
+    await start();
+    await vi.waitFor(async () => expect(await thanks()).toHaveLength(2));
+  });
+
   it("sends a message that waited for a turn with which the daemon ended", async () => {
     const id = await spawn("say first");
     await untilState(id, "done");

@@ -9,6 +9,9 @@ import { MAX_DEPTH } from "./store";
 
 // What coworkers do with one another: they hand work to helpers, and write to their teammates.
 
+/** The end of a turn is among them. */
+const LAST_EVENTS = 50;
+
 /** Limits of a coworker who joins may still have to be worked out. */
 const JOIN_MS = 100_000;
 
@@ -211,15 +214,30 @@ const endsTurn = (event: SessionEvent): event is TurnEndEvent =>
   event.type === "login_required" ||
   event.type === "rate_limited";
 
+/** The longest that a result is on its way. */
+const REPORTED_WITHIN_MS = 10_000;
+
+/** Helpers that ended last before the Runtime did, and whose last result nobody has got. */
+const UNREPORTED = `
+  SELECT id FROM sessions AS helper
+  WHERE parent_session_id IS NOT NULL AND state IN ('done', 'failed')
+    AND last_event_at > (SELECT max(last_event_at) FROM sessions) - ${REPORTED_WITHIN_MS}
+    AND NOT EXISTS (
+      SELECT 1 FROM messages JOIN send_keys ON send_keys.kind = 'send' AND 'msg_' || key = messages.id
+      WHERE from_session = helper.id AND messages.kind = 'result' AND at >= (
+        SELECT max(at) FROM events WHERE session_id = helper.id
+          AND type IN ('done', 'error', 'login_required', 'rate_limited')))`;
+
 /** Tells each session what its helpers have found out, or why they could not. */
 export function reportHelpers(context: RuntimeContext): void {
-  const lastTurn = context.database.prepare<[string], { prompt: string; reply: string | null }>(
+  const { database, notices, sessions } = context;
+  const lastTurn = database.prepare<[string], { prompt: string; reply: string | null }>(
     "SELECT prompt, reply FROM session_turns WHERE session_id = ? ORDER BY turn DESC LIMIT 1",
   );
-  context.notices.subscribe((notice) => {
-    if (notice.type !== "event" || !endsTurn(notice.event)) return;
-    const { session_id: from, event } = notice;
-    const { parent_session_id: to, engine_retry_seq: retried } = context.sessions.status(from) ?? {};
+
+  function report(from: string, event: SessionEvent): void {
+    if (!endsTurn(event)) return;
+    const { parent_session_id: to, engine_retry_seq: retried } = sessions.status(from) ?? {};
     const turn = lastTurn.get(from);
     if (!to || !turn || retried === event.seq) return;
     const failure = event.type === "done" ? null : `The helper could not finish: ${event.payload.message}`;
@@ -228,5 +246,11 @@ export function reportHelpers(context: RuntimeContext): void {
     postMessage(context, { from, to, kind: "result", subject, body }).catch((error: unknown) =>
       context.log("warn", "A helper's result did not arrive", { session_id: from, error: String(error) }),
     );
-  });
+  }
+
+  notices.subscribe((notice) => notice.type === "event" && report(notice.session_id, notice.event));
+  for (const id of database.prepare<[], string>(UNREPORTED).pluck().all()) {
+    const end = sessions.eventsBefore(id, Number.MAX_SAFE_INTEGER, LAST_EVENTS).findLast(endsTurn);
+    if (end) report(id, end);
+  }
 }
