@@ -10,7 +10,7 @@ import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 let mivo: SignedInMivo;
 
 /** Beside Ana, who leads the thread with Claude. */
-const TEAMMATES = { Basil: "codex", Cyd: "copilot", Dina: "vibe", Eli: "cursor" } as const;
+const TEAMMATES = { Basil: "codex", Cyd: "copilot", Dina: "vibe", Eli: "cursor", Fay: "vibe" } as const;
 
 beforeAll(async () => {
   mivo = await startSignedInMivo(["Claude", "ChatGPT", "GitHub Copilot", "Mistral Vibe", "Cursor"]);
@@ -149,4 +149,40 @@ it("brings a message to each of several, once, though the page was lost when onl
   await page.getByRole("textbox", { name: "Message Ana" }).focus();
   await send();
   await reads([...answered, "Basil | four"]);
+});
+
+it("keeps a message from nobody though one of those whom it names cannot be reached, and says who that is", async () => {
+  const { page, putApp } = mivo;
+  const before = await conversation();
+  const look = async () => {
+    const runtime = await connectRuntime(page);
+    await runtime.call("list_harnesses", { harness: "vibe", refresh: true });
+    await runtime.client.close();
+  };
+  putApp("vibe", "signed out");
+  await look();
+  await write("say five", "Fay", "Basil");
+  const answered = [...before, "@Fay @Basil | say five", "Basil | five"];
+  await reads(answered);
+  await page.getByText("Mistral Vibe is signed out on this computer.").waitFor();
+  await page.getByText("Sign in again to continue with Fay.").waitFor();
+
+  putApp("vibe", "well");
+  await look();
+  await page.reload();
+  await page.getByRole("textbox", { name: "Message Ana" }).focus();
+  await send();
+  await reads([...answered, "Fay | five"]);
+});
+
+it("gives what is written on a teammate's own page to them, also once their work was cut off", async () => {
+  const { page } = mivo;
+  await write("wait 30 seconds", "Cyd");
+  await entries().getByText("Cyd is working on it…").waitFor();
+  await mivo.killRuntime();
+  await page.getByRole("link", { name: "Open Cyd’s chat" }).click();
+  await page.getByText("Send a message to let Cyd carry on.").waitFor();
+  await page.getByRole("textbox", { name: "Message Cyd" }).fill("say here I am");
+  await send();
+  await expect.poll(async () => (await conversation()).join()).toMatch(/say here I am.*Cyd \| here I am$/);
 });

@@ -141,7 +141,8 @@ function ThreadComposer() {
         value={text}
         chosen={mentions}
         memberIds={["ana", "bo"]}
-        lead={coworkers[0] ?? null}
+        recipient={coworkers[0] ?? null}
+        leadId="ana"
         onChange={(next, added = []) =>
           setMessage({ text: next, mentions: stillNamed(next, [...added, ...mentions], coworkers) })
         }

@@ -40,17 +40,21 @@ async function callRuntime(tool: string, args: Record<string, unknown>) {
   return answer;
 }
 
-// Each test has a coworker of its own, and so a draft and chats of its own.
-beforeEach(async () => {
-  window.location.hash = "";
+async function hire(name: string): Promise<Row<"coworkers">> {
   const id = crypto.randomUUID();
-  const value = { version: 1, ...stores.owner, name: "Ada", engine: "claude", model: null };
+  const value = { version: 1, ...stores.owner, name, engine: "claude", model: null };
   await callRuntime("records_put", { collection: "coworkers", id, value });
-  coworker = await until(() => {
+  return until(() => {
     const known = findCoworker(id);
     if (!known) throw new Error("The coworker is not there yet");
     return known;
   });
+}
+
+// Each test has a coworker of its own, and so a draft and chats of its own.
+beforeEach(async () => {
+  window.location.hash = "";
+  coworker = await hire("Ada");
 });
 afterEach(() => {
   for (const end of leave) end();
@@ -384,21 +388,18 @@ it("clears what had started its chat before the page was lost", async () => {
   await until(() => expect(currentDraft(draftId())).toMatchObject({ text: "", sendKey: null }));
 });
 
-it("keeps a message for a teammate that has only opened their thread", async () => {
+it("goes on in a thread that was only begun for a teammate, with the message that they lack", async () => {
+  const { id } = await hire("Bo");
   const draft = createDraftActions(draftId());
-  draft.setMessage("@Bo say hello", [{ id: "bo", offset: 0, length: 3 }]);
+  draft.setMessage("@Bo say hello", [{ id, offset: 0, length: 3 }]);
   await openDeafScreen().send();
-  const found = vi.fn();
-  openScreen((planner) => ({
-    ...planner,
-    async chatOf(...args) {
-      const chatId = await planner.chatOf(...args);
-      found(chatId);
-      return chatId;
-    },
-  }));
-  await until(() => expect(found).toHaveBeenCalledWith(ownChats()[0]?.id));
-  expect(currentDraft(draftId()).text).toBe("@Bo say hello");
+  const { sendKey } = draft.read();
+  const screen = openScreen();
+  await until(() => expect(currentRoute().name).toBe("chat"));
+  screen.leave();
+  const moved = () => currentDraft(chatDraftKey(ownChats()[0]?.id ?? ""));
+  await until(() => expect(moved()).toMatchObject({ text: "@Bo say hello", sendKey }));
+  await until(() => expect(draft.read().text).toBe(""));
 });
 
 it("starts another chat for another text, whatever has become of the first", async () => {

@@ -11,10 +11,10 @@ import { namedIn } from "../chat/composer/mentions";
 import { getCoworkerReady, type WrittenChat } from "../chat/delivery/awake";
 import { setChatOpenIntent } from "../chat/delivery/open-intent";
 import { resumeStart } from "../chat/delivery/resume";
+import { sendMessage } from "../chat/delivery/send";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { PersonalChatStarter, Row, StartRequest } from "../chat/delivery/start/planner";
 import { createStartAbandoner } from "../chat/delivery/thread/abandon";
-import { sendToThread } from "../chat/delivery/thread/messenger";
 import { type DraftActions, useDraftActions } from "../chat/open/draft-actions";
 import type { StartFailure } from "../coworkers/start-result";
 import type { EngineChoice } from "../engines/engine-menu";
@@ -23,7 +23,7 @@ import { useStore } from "../hooks/use-store";
 import { createProjectChatStarter } from "../projects/chat-start";
 import { continueInStartedChat, currentRoute, openStartedChat, type TaskRun } from "../router/router";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
-import { isEmptyDraft, referencesOf } from "../stores/draft";
+import { isEmptyDraft, referencesOf, uploadsOfDraft } from "../stores/draft";
 import {
   appendToDraft,
   clearArrived,
@@ -38,7 +38,7 @@ import { useKeyedStore } from "../stores/keyed-store";
 import { onAppDataReset } from "../stores/lifecycle";
 import { createMessage } from "../stores/message";
 import { rereadRecord } from "../stores/record-tables";
-import { findChat, fitsRecordSize, getChats, subscribeChats } from "../stores/records";
+import { findChat, fitsRecordSize, subscribeChats } from "../stores/records";
 import { type Start, startsUnderway } from "../stores/underway";
 
 // A person's first message to a coworker becomes one chat, whatever happens on the way: the draft keeps the key that
@@ -234,14 +234,13 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     if (!result?.ok) return result;
     const { sessionId } = result;
     if (isForOthers) {
-      const options = { key, mentions: named, attachments: references, personText: text };
-      const sent = await sendToThread(sessionId, createMessage(message, options), named);
-      if (!sent.ok) return { ok: false, kind: "runtime", error: sent.error };
-    }
-    draft.clearSent(message, references);
-    if (!isAwaited()) return null;
-    next = sessionId;
-    openStartedChat(sessionId);
+      // The thread has begun. From here on this is a message like any other in it.
+      const uploads = uploadsOfDraft(files);
+      const options = { key, mentions: named, attachments: references, uploads, personText: text };
+      await appendToDraft(draftId, sessionId);
+      void sendMessage(sessionId, createMessage(message, { ...options, draftId: chatDraftKey(sessionId) }));
+    } else draft.clearSent(message, references);
+    if (isAwaited()) open(sessionId);
     return null;
   }
 
@@ -271,6 +270,11 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     if (request.taskId === undefined) openStartedChat(result.sessionId);
     else continueInStartedChat(result.sessionId);
     return null;
+  }
+
+  function open(chatId: string): void {
+    next = chatId;
+    openStartedChat(chatId);
   }
 
   /** Null where the person stopped it meanwhile. */
@@ -317,19 +321,13 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
   }
   function clearEarlier(): void {
     if (!earlier || takenBack.has(earlier.key) || state.getSnapshot() !== WRITING) return;
-    if (hasArrived(earlier.chatId)) clearArrived(draftId, earlier.key);
-  }
-  /** A message for several is only there once each of them has begun with it. */
-  function hasArrived(chatId: string): boolean {
+    const { key, chatId } = earlier;
     const chat = findChat(chatId)?.value;
-    const hasIt = (coworkerId: string) =>
-      getChats().some(
-        ({ value }) =>
-          value.thread_id === chat?.thread_id &&
-          value.coworker_id === coworkerId &&
-          value.first_message !== null,
-      );
-    return chat !== undefined && receivers().every(hasIt);
+    if (!chat) return;
+    earlier = null;
+    // A thread begins before anybody in it has the message, which then goes out from there.
+    if (chat.first_message !== null) clearArrived(draftId, key);
+    else if (isShown && draft.read().sendKey === key) open(chatId);
   }
 
   function stop() {

@@ -194,7 +194,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
             composer={composer}
             draft={draft}
             sending={underway?.text ?? null}
-            leadId={project && coworker.id}
+            thread={project && { threadId: null, coworkerId: coworker.id }}
           />
         }
       >

@@ -18,6 +18,8 @@ export interface OutgoingEntry {
   readonly queued: boolean;
   /** Its delivery is not decided yet. */
   readonly pending?: true;
+  /** Its session has ended, and the AI app starts again for it. */
+  readonly starting?: true;
   /** How many turns had ended when it was queued or last moved, and when it was made. */
   readonly afterDones: number;
   readonly sentDones: number;
@@ -95,6 +97,15 @@ export function queueOutgoingMessage(
   return entry.id;
 }
 
+/** The session of a message has ended: its AI app starts again for it. */
+export function markStarting(chatId: string, id: number): void {
+  const queue = getSendQueue(chatId);
+  const messages = queue.messages.map((entry) =>
+    entry.id === id && entry.pending ? { ...entry, starting: true as const } : entry,
+  );
+  sendQueues.set(chatId, { ...queue, messages });
+}
+
 /** Says how the delivery of a message went on. Null takes it out of the queue. */
 export function updateOutgoingMessage(
   chatId: string,
@@ -111,7 +122,7 @@ export function updateOutgoingMessage(
   if (queued === null) {
     messages = queue.messages.filter((message) => message !== entry);
   } else {
-    const { pending: _, ...settled } = entry;
+    const { pending: _, starting: _started, ...settled } = entry;
     const next: OutgoingEntry = {
       ...settled,
       queued,

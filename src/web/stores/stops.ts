@@ -19,6 +19,8 @@ type StopChild = number | string;
 /** The session that each child waits for. */
 const parents = new Map<StopChild, string>();
 const inherited = new Map<StopChild, PendingStop>();
+/** What gives up, as soon as its session is to stop, what is being done for it. */
+const signals = new Map<string, AbortController>();
 
 onAppDataReset(clearStopTracking);
 
@@ -38,7 +40,16 @@ export function setPendingStop(sessionId: string, stop: PendingStop | null): voi
   }
   stops.set(sessionId, stop);
   dropLaunch(sessionId);
+  signals.get(sessionId)?.abort();
+  signals.delete(sessionId);
   for (const [child, parent] of parents) if (parent === sessionId) inherited.set(child, stop);
+}
+
+/** Aborts with the session's next stop. */
+export function stopSignal(sessionId: string): AbortSignal {
+  const controller = signals.get(sessionId) ?? new AbortController();
+  signals.set(sessionId, controller);
+  return controller.signal;
 }
 
 export function linkChildStop(sessionId: string, child: StopChild): void {
@@ -69,5 +80,6 @@ export function clearStopTracking(): void {
   stops.clear();
   parents.clear();
   inherited.clear();
+  signals.clear();
   clearLaunches();
 }

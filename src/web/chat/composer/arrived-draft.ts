@@ -1,5 +1,6 @@
 import { useEffect } from "react";
-import { clearArrived, useUnconfirmedKey } from "../../stores/drafts";
+import { appendToDraft, clearArrived, newChatDraftKey, useUnconfirmedKey } from "../../stores/drafts";
+import { startsUnderway } from "../../stores/underway";
 import type { OpenChat } from "../open/open-chat";
 import { readSession } from "../transcript/model/turns";
 import { namedIn } from "./mentions";
@@ -23,4 +24,15 @@ export function useArrivedDraft({ chat, draft, history, source }: OpenChat): voi
     const isForOthers = () => namedIn(draft.read()).some((id) => id !== coworkerId);
     if (hasArrived && !isForOthers()) clearArrived(draft.id, key);
   }, [hasArrived, draft, key, coworkerId]);
+}
+
+/** A thread may have begun just before the page was lost, with nobody in it who has its first message yet. */
+export function useBeginningDraft({ chatId, chat }: Pick<OpenChat, "chatId" | "chat">): void {
+  const { thread_id: threadId = null, project_id, first_message } = chat ?? {};
+  const draftId = newChatDraftKey(project_id ?? "", "");
+  // The thread is called by the key of the message that it began with.
+  const isLeft = useUnconfirmedKey(draftId) === threadId && threadId !== null && first_message === null;
+  useEffect(() => {
+    if (isLeft && !startsUnderway.get(draftId)) void appendToDraft(draftId, chatId);
+  }, [isLeft, draftId, chatId]);
 }

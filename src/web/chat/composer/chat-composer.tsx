@@ -13,11 +13,12 @@ import { steeringLabels } from "../delivery/steering";
 import { limitsPlaceholder } from "../notices/first-message-limits";
 import { useMoveNote } from "../notices/move-note";
 import { useOpenChat } from "../open/open-chat";
-import { useArrivedDraft } from "./arrived-draft";
+import { useArrivedDraft, useBeginningDraft } from "./arrived-draft";
 import { useChatCall } from "./call/chat-call";
 import { DraftComposer } from "./draft-composer";
 import type { FocusRequest } from "./input";
 import { ChatModeControl } from "./mode-picker";
+import { useRecipients } from "./recipients";
 import { useComposerSend } from "./send";
 
 const BrainstormCall = lazyComponent(async () => (await import("./call/call")).BrainstormCall);
@@ -44,20 +45,24 @@ export function ChatComposer({ aside }: ChatComposerProps) {
   const isReadOnly = useReadOnly();
   const isPlain = aside === null;
   useArrivedDraft(open);
+  useBeginningDraft(open);
   const send = useComposerSend(open);
   useEffect(() => onDraftEdit(draft.id, () => keepCoworkerAwake(chatId)), [chatId, draft.id]);
-  const { pendingLabel, sendTitle, workingHint } = steeringLabels(
-    // Nothing reaches a coworker who waits for an answer.
-    open.turnFinished || open.waitsForPerson ? null : status,
-    agent,
+  const recipients = useRecipients(open);
+  const isForAgent = recipients.some((one) => one.chatId === chatId);
+  const isAgentFree = open.turnFinished || open.waitsForPerson;
+  const { sendTitle, workingHint } = steeringLabels(
     text,
-    outgoing,
+    recipients.filter((one) => one.chatId !== chatId || !isAgentFree),
   );
   const waitingNote = useMoveNote();
-  const isSlow = useOutlasts(pendingLabel !== undefined, SLOW_SENDING_MS);
   const onItsWay = outgoing.findLast(({ pending }) => pending);
+  const isSlow = useOutlasts(onItsWay !== undefined, SLOW_SENDING_MS);
+  const sending = text(isSlow ? "chat.composer.stillSending" : "chat.composer.sending");
+  const pendingLabel = onItsWay && (waitingNote ?? sending);
   const isFull = composerState(archived, capacity.full, running) === "full";
-  const isDisabled = isReadOnly || isFull;
+  // In a thread the person can still write to others.
+  const isDisabled = isReadOnly || (isFull && chat?.thread_id === null);
   const isEmpty = model.turns.length === 0 && model.queued.length === 0;
   const compile = useLimitCompileState(chat?.coworker_id ?? null, chat?.project_id ?? null);
   const placeholder = isReadOnly
@@ -78,7 +83,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
     (): FocusRequest | null => wanted && { caret: draft.read().text.length, writes: wanted.writes },
     [wanted, draft],
   );
-  const sendDisabled = !history.ready || isFirstHeld || commands.inFlight;
+  const sendDisabled = !history.ready || ((isFirstHeld || isFull) && isForAgent) || commands.inFlight;
   const keyHint = history.ready && isEmpty;
   const composer = useMemo(
     () => ({
@@ -90,8 +95,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       sendLabel: text("chat.composer.send"),
       sendTitle,
       workingHint,
-      pendingLabel:
-        pendingLabel && (waitingNote ?? (isSlow ? text("chat.composer.stillSending") : pendingLabel)),
+      pendingLabel,
       keyHint,
       sendDisabled,
       disabled: isDisabled,
@@ -108,8 +112,6 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       sendTitle,
       workingHint,
       pendingLabel,
-      isSlow,
-      waitingNote,
       keyHint,
       sendDisabled,
       isDisabled,
@@ -130,7 +132,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       called={called}
       composer={composer}
       draft={draft}
-      threadId={chat?.thread_id}
+      thread={chat?.thread_id ? { threadId: chat.thread_id, coworkerId: chat.coworker_id } : null}
       sending={onItsWay ? (onItsWay.message.personText ?? onItsWay.message.text) : null}
     />
   );

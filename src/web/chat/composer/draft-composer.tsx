@@ -5,43 +5,33 @@ import type { DraftActions } from "../open/draft-actions";
 import { CallableInput } from "./callable-input";
 import type { ComposerProps } from "./input";
 import type { CalledChat } from "./phone-call/start";
-import { ThreadComposerSlot } from "./thread-composer";
+import { ThreadComposerSlot, type ThreadPlace } from "./thread-composer";
 
 interface DraftComposerProps {
   readonly composer: Omit<ComposerProps, "value">;
   readonly draft: DraftActions;
   /** The text that is on its way to the coworker. */
   readonly sending: string | null;
-  /** The thread in which several coworkers read along. */
-  readonly threadId?: string | null | undefined;
   /** Whom the person can call where the page is on their phone. */
   readonly called?: CalledChat | undefined;
-  /** The coworker who will lead the thread that begins with the message. */
-  readonly leadId?: string | undefined;
+  /** The thread in which the person can name others. */
+  readonly thread?: ThreadPlace | null | undefined;
 }
 
 /**
  * The message box with what stands unsent in it. Only it is drawn again while the person types. Until a message has
  * arrived the draft keeps it, unseen, in front of what the person goes on to write.
  */
-export function DraftComposer({
-  composer,
-  draft,
-  sending,
-  threadId = null,
-  leadId,
-  called,
-}: DraftComposerProps) {
+export function DraftComposer({ composer, draft, sending, thread, called }: DraftComposerProps) {
   const whole = useDraftText(draft.id);
   const typed = sending === null ? null : textBehind(whole, (part) => part === sending);
   const value = typed ?? whole;
   const unseen = typed === null || sending === null ? "" : sending;
   const withFiles = { ...composer, attach: useAttachmentPicker(draft.id) };
-  if (threadId || leadId)
+  if (thread)
     return (
       <ThreadComposerSlot
-        threadId={threadId}
-        leadId={leadId}
+        {...thread}
         draft={draft}
         composer={withFiles}
         value={value}

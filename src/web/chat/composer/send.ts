@@ -5,7 +5,7 @@ import { currentDraft, sendKeyFor } from "../../stores/drafts";
 import { findMessage, type Message, type SendOptions } from "../../stores/message";
 import { getSendQueue } from "../../stores/send-queue";
 import type { SendResult } from "../delivery/outcome";
-import { leaveOutReached } from "../delivery/thread/messenger";
+import { leaveOutReached, sendMessage } from "../delivery/send";
 import { messageToRepeat, writeMessage } from "../delivery/write-message";
 import type { OpenChat } from "../open/open-chat";
 import { namedIn } from "./mentions";
@@ -51,13 +51,13 @@ function wantedMessage(chatId: string, draftId: string, text: string, personText
 
 /** Sends a message; where that fails and may help, the person can do so once more. */
 export function submitComposerMessage(
-  open: Pick<OpenChat, "commands" | "delivery">,
+  open: Pick<OpenChat, "chatId" | "commands">,
   message: Message,
   onResult: (result: SendResult) => void = () => {},
 ): void {
   open.commands.run(
     async (finish) => {
-      const result = await open.delivery.resumer.deliver(message);
+      const result = await sendMessage(open.chatId, message);
       finish(result);
       onResult(result);
     },

@@ -14,11 +14,14 @@ import type { CalledChat } from "./phone-call/start";
 export const composerLabel = (text: I18n["text"], agent: string, short: boolean): string =>
   text(short ? "chat.composer.label" : "newChat.mentionPlaceholder", { agent });
 
-interface ThreadComposerProps {
+export interface ThreadPlace {
   /** Null for one that begins with this message. */
   readonly threadId: Chat["thread_id"];
-  /** Who leads it then. */
-  readonly leadId?: string | undefined;
+  /** In whose chat the person writes. */
+  readonly coworkerId: string;
+}
+
+interface ThreadComposerProps extends ThreadPlace {
   readonly draft: DraftActions;
   readonly composer: Omit<ComposerProps, "value">;
   /** The text that the person sees. */
@@ -30,13 +33,12 @@ interface ThreadComposerProps {
 
 /** The message box of a thread, in which the person can turn to each coworker. */
 export function ThreadComposerSlot(props: ThreadComposerProps) {
-  const { threadId, draft, composer, value, sending } = props;
+  const { threadId, coworkerId, draft, composer, value, sending } = props;
   const { text } = useI18n();
   const isPhone = useCompactHeader();
   const coworkers = useCoworkers();
   const known = useThreads().find(({ id }) => id === threadId);
-  const leadId = known?.value.lead_coworker_id ?? props.leadId;
-  const lead = coworkers.find(({ id }) => id === leadId) ?? null;
+  const recipient = coworkers.find(({ id }) => id === coworkerId) ?? null;
   const memberIds = useChats().flatMap(({ value: chat }) =>
     threadId !== null && chat.thread_id === threadId ? [chat.coworker_id] : [],
   );
@@ -48,15 +50,18 @@ export function ThreadComposerSlot(props: ThreadComposerProps) {
   return (
     <MentionPicker
       {...composer}
-      {...(lead && { label: text("chat.composer.label", { agent: lead.value.name }) })}
+      {...(recipient && { label: text("chat.composer.label", { agent: recipient.value.name }) })}
       called={props.called}
       placeholder={
-        composer.disabled || !lead ? composer.placeholder : composerLabel(text, lead.value.name, isPhone)
+        composer.disabled || !recipient
+          ? composer.placeholder
+          : composerLabel(text, recipient.value.name, isPhone)
       }
       value={value}
       chosen={chosen}
       memberIds={memberIds}
-      lead={lead}
+      recipient={recipient}
+      leadId={known ? known.value.lead_coworker_id : coworkerId}
       onChange={change}
     />
   );

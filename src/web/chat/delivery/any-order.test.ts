@@ -12,8 +12,8 @@ import { switchChatEngine } from "./continuation/choose";
 import { followContinuations } from "./continuation/read";
 import { continuationBlocksWork } from "./continuation/rules";
 import { retryChatContinuation } from "./continuation/start";
-import { createSendController } from "./controller";
 import type { SendResult } from "./outcome";
+import { sendMessage } from "./send";
 import { stopChat } from "./stop";
 
 let stores: LiveStores;
@@ -40,11 +40,10 @@ const received = () =>
 const SEED = 302;
 it("brings each message to the chat once, whatever the person does and the Runtime suffers meanwhile", async () => {
   const random = seededRandom(SEED);
-  const controller = createSendController(chatId);
   const results = new Map<Message, SendResult | undefined>();
   const send = (message: Message) => {
     results.set(message, undefined);
-    return controller.deliver(message).then((result) => results.set(message, result));
+    return sendMessage(chatId, message).then((result) => results.set(message, result));
   };
   const pause = () => new Promise((resolve) => setTimeout(resolve, random() * 400));
   // The Runtime does what it was asked to, and the page never hears of it.

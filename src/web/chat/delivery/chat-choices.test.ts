@@ -15,12 +15,12 @@ import { activeSessionOf, findChat, getCoworkers } from "../../stores/records";
 import { getSendQueue } from "../../stores/send-queue";
 import { getSessionStatus } from "../../stores/sessions";
 import { focusChat } from "../../sync/session-follower";
+import { sendToChat } from "./attempt";
 import { switchChatEngine } from "./continuation/choose";
 import { followContinuations } from "./continuation/read";
 import { retryChatContinuation } from "./continuation/start";
 import { states } from "./continuation/store";
 import { saveChatMode } from "./mode/change";
-import { sendChatMessage } from "./send-message";
 import { stopChat } from "./stop";
 import { followSessionTitles, renameChatByText } from "./titles";
 
@@ -31,7 +31,7 @@ let stopFollowing: () => void;
 let chatId: string;
 
 const send = async (text: string) =>
-  expect(await sendChatMessage(chatId, createMessage(text), {})).toEqual({ ok: true });
+  expect(await sendToChat(chatId, createMessage(text))).toEqual({ ok: true });
 const title = () => findChat(chatId)?.value.title;
 const status = () => getSessionStatus(chatId);
 
@@ -123,11 +123,11 @@ async function startInMovedProject() {
 it("goes on where its project's folder has moved to, once the person said where that is", async () => {
   const { after, sayWhere, remove } = await startInMovedProject();
   const message = createMessage("say where");
-  expect(await sendChatMessage(chatId, message, {})).toMatchObject({
+  expect(await sendToChat(chatId, message)).toMatchObject({
     error: { code: "invalid_params", details: { reason: "cwd_missing" } },
   });
   await sayWhere();
-  expect(await sendChatMessage(chatId, message, {})).toEqual({ ok: true });
+  expect(await sendToChat(chatId, message)).toEqual({ ok: true });
   expect(getSessionStatus(activeSessionOf(chatId))?.cwd).toBe(after);
   expect(getSendQueue(chatId).recovered).toBe("folder");
   remove();

@@ -12,22 +12,18 @@ import {
   stoppedByRestart,
   workingStatusOverride,
 } from "../../stores/session-status";
-import { type SendController, useSendController } from "./controller";
-import { EXPLICIT_STOP_ERROR } from "./outcome";
 import { firstDeliveryFailure } from "./thread/first-delivery";
 
 interface DeliveryChat {
   readonly chatId: string;
-  readonly activeId: string;
   readonly chat: Chat | null;
-  readonly queue: Pick<SendQueue, "failure">;
+  readonly queue: Pick<SendQueue, "failure" | "messages">;
 }
 
 /** "interrupted": the Runtime was restarted while the coworker worked. */
 export type ChatBlock = ReturnType<typeof composerBlock> | "interrupted";
 
 export interface ChatDelivery {
-  readonly resumer: SendController;
   readonly failure: RuntimeErrorData | null;
   /** Sends the first message again, where that failed. */
   readonly retryFirstMessage: (() => void) | null;
@@ -41,9 +37,7 @@ export interface ChatDelivery {
 
 /** A refusal that says no more than what the chat shows already. */
 const isShownOtherwise = ({ code, message }: RuntimeErrorData, hasEnded: boolean): boolean =>
-  message === EXPLICIT_STOP_ERROR.message ||
-  message === CLAUDE_DISCOVERY_FAILED.message ||
-  (code === "session_busy" && hasEnded);
+  message === CLAUDE_DISCOVERY_FAILED.message || (code === "session_busy" && hasEnded);
 
 /** What the chat's screen knows of its active session. */
 interface DeliverySource {
@@ -57,18 +51,17 @@ interface DeliverySource {
 /** How messages reach the chat's coworker, and what its screen says about that. */
 export function useChatDelivery(
   { status, archived, full, events, harness }: DeliverySource,
-  { chatId, activeId, chat, queue }: DeliveryChat,
+  { chatId, chat, queue }: DeliveryChat,
   waitsForPerson: boolean,
   commands: { readonly failure: RuntimeErrorData | null },
 ): ChatDelivery {
   const state = status?.state ?? null;
-  const resumer = useSendController({ chatId, activeId, state, events, failure: queue.failure });
-  const { resuming } = resumer;
+  const starting = queue.messages.some((entry) => entry.starting);
 
   const refusal = queue.failure ?? commands.failure;
   const isHidden = refusal !== null && isShownOtherwise(refusal, state !== null && isEndedState(state));
   const firstFailure =
-    resuming || archived || !chat ? null : firstDeliveryFailure({ id: chatId, value: chat });
+    starting || archived || !chat ? null : firstDeliveryFailure({ id: chatId, value: chat });
   const retryFirst = firstFailure?.retry;
 
   // Nothing but its message stands in the chat yet.
@@ -76,15 +69,14 @@ export function useChatDelivery(
   const byRestart = state === "failed" && stoppedByRestart(events);
   const descriptor = workingStatusOverride(
     sessionStatusDescriptor(state ?? "done", waitsForPerson, archived, byRestart),
-    resuming,
+    starting,
   );
   const block = composerBlock(archived, full, descriptor.resume);
   return {
-    resumer,
     failure: firstFailure?.error ?? (isHidden ? null : refusal),
     retryFirstMessage: retryFirst ? () => void retryFirst() : null,
-    starting: resuming,
-    isAntigravityStarting: harness === "antigravity" && (resuming || isBeginning),
-    banner: block === "none" && byRestart && !resuming ? "interrupted" : block,
+    starting,
+    isAntigravityStarting: harness === "antigravity" && (starting || isBeginning),
+    banner: block === "none" && byRestart && !starting ? "interrupted" : block,
   };
 }

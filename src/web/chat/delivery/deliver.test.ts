@@ -15,8 +15,8 @@ import { putCachedRecord } from "../../stores/records";
 import { getSendQueue } from "../../stores/send-queue";
 import { appendSessionEvents } from "../../stores/session-events";
 import { applySessionStatus, setSessionList } from "../../stores/sessions";
+import { sendToChat } from "./attempt";
 import { EXPLICIT_STOP_ERROR } from "./outcome";
-import { sendChatMessage } from "./send-message";
 import { cancelSession } from "./stop";
 
 const FIRST = `ses_${newUuidV7()}`;
@@ -80,9 +80,7 @@ async function send({ state = "done", mode, options, message, replies = [], mean
   setCurrentRuntime(runtime);
   showChat(FIRST);
   showState(FIRST, state, mode);
-  const result = await sendChatMessage(FIRST, message ?? createMessage("Hello", { key: KEY, ...options }), {
-    onPickup: () => undefined,
-  });
+  const result = await sendToChat(FIRST, message ?? createMessage("Hello", { key: KEY, ...options }));
   const { messages, full, recovered, failure } = getSendQueue(FIRST);
   const outcome = result.ok ? "ok" : result.error.code;
   return { calls, outcome, queue: messages.length, full, recovered, shown: failure?.code ?? null };
@@ -161,7 +159,7 @@ it.each<[string, Scene, object]>([
   [
     "not at all once the person has stopped the coworker",
     { meanwhile: (runtime) => void cancelSession(runtime, FIRST, "person") },
-    { ...kept, outcome: EXPLICIT_STOP_ERROR.code, shown: EXPLICIT_STOP_ERROR.code, calls: [] },
+    { ...kept, outcome: EXPLICIT_STOP_ERROR.code, shown: null, calls: [] },
   ],
 ])("sends %s", async (_, scene, expected) => {
   expect(await send(scene)).toMatchObject(expected);
@@ -179,7 +177,7 @@ it("sends a message once the session has heard how a chat goes on that has moved
 
 it("sends nothing while there is no connection", async () => {
   showChat(FIRST);
-  const result = await sendChatMessage(FIRST, createMessage("Hello"));
+  const result = await sendToChat(FIRST, createMessage("Hello"));
   expect(result).toMatchObject({ error: { message: "The Runtime did not answer" } });
   expect(getSendQueue(FIRST).messages).toEqual([]);
 });

@@ -4,7 +4,7 @@ import {
   type RuntimeCallFailure,
 } from "@mivo/shared/runtime/calling/call";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
-import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { type SendOutcome, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { waitUntil } from "@mivo/shared/values/wait-until";
@@ -17,6 +17,7 @@ import { addDispatch, boundSession, type Message, standingDispatch } from "../..
 import { activeSessionOf } from "../../stores/records";
 import {
   markQueueRefused,
+  markStarting,
   setSendRecovered,
   setUnconfirmedDraft,
   updateOutgoingMessage,
@@ -39,6 +40,7 @@ import {
 } from "./outcome";
 import { contextOf, deliveryTool, limitsFor, resendWithoutModeAllowed, sendPayload } from "./payload";
 import { withModeRecovery } from "./recovery";
+import { resumeWithReceipt } from "./resume";
 import { doneSessionModeDelta } from "./session-options";
 import { refreshSessionStatus } from "./status-check";
 import { consumeThreadContext } from "./thread/context";
@@ -59,8 +61,6 @@ export interface Delivery {
   /** Its place in the queue. */
   readonly entryId: number;
   readonly part?: MessagePart | undefined;
-  /** Resumes a session that turns out to have ended. */
-  readonly pickUp?: ((sessionId: string, state: SessionState) => Promise<SendResult>) | undefined;
 }
 
 /** One try to bring it to one session. */
@@ -75,7 +75,7 @@ interface Attempt extends Delivery {
  * person's mind, is looked at again right before the message goes out; where it did change, all begins anew.
  */
 export async function deliverToSession(delivery: Delivery): Promise<SendResult> {
-  const { chatId, message, entryId, pickUp } = delivery;
+  const { chatId, message, entryId } = delivery;
   const bound = boundSession(message, chatId);
   const target = bound ?? activeSessionOf(chatId);
   const attempt: Attempt = { ...delivery, target, isBound: bound !== undefined };
@@ -101,23 +101,17 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
     const status = await refreshSessionStatus(chatId, target, client);
     return status.ok ? deliverToSession(delivery) : refused(delivery, status.error);
   }
-  if (change && pickUp) {
-    const resumed = await pickUp(target, change);
-    if (resumed.ok) return withRecoveredKept(chatId, () => deliverToSession(delivery));
-    leaveQueue(delivery);
-    return resumed;
+  if (change) {
+    markStarting(chatId, entryId);
+    const resumed = await resumeWithReceipt(chatId, { target, id: entryId });
+    return resumed.ok ? withRecoveredKept(chatId, () => deliverToSession(delivery)) : resumed;
   }
 
   const result = await dispatch(attempt, client, tool);
   return result.ok ? settle(attempt, result.data) : afterFailure(attempt, client, result);
 }
 
-const leaveQueue = ({ chatId, entryId }: Delivery) => updateOutgoingMessage(chatId, entryId, null);
-
-function refused(delivery: Delivery, error: RuntimeErrorData) {
-  leaveQueue(delivery);
-  return chatCommandFailed(delivery.chatId, error);
-}
+const refused = ({ chatId }: Delivery, error: RuntimeErrorData) => chatCommandFailed(chatId, error);
 
 const receiptOf = ({ chatId, message, target }: Attempt) => ({
   chat_id: chatId,
@@ -187,7 +181,8 @@ async function afterFailure(
   if (isFirstDeliveryPending(error) && (await mivoSpokeFirst(attempt, client)))
     return deliverToSession(attempt);
   if (error.code !== "session_busy") return refused(attempt, error);
-  leaveQueue(attempt);
+  // It does not count among those that fill the queue.
+  updateOutgoingMessage(chatId, attempt.entryId, null);
   if (!isFirstDeliveryPending(error)) markQueueRefused(chatId, target);
   return { ok: false, error };
 }
@@ -208,18 +203,13 @@ async function mivoSpokeFirst({ chatId, target }: Attempt, client: RuntimeCaller
   });
 }
 
-/** What has happened to the session, so that the message cannot simply go to it; an ended state means itself. */
-function changeOf({
-  chatId,
-  message,
-  pickUp,
-  target,
-}: Attempt): "moved" | "launch-stopped" | SessionState | null {
-  if (!pickUp || boundSession(message, chatId) !== undefined) return null;
+/** What has happened to the session, so that the message cannot simply go to it. */
+function changeOf({ chatId, message, target }: Attempt): "moved" | "launch-stopped" | "ended" | null {
+  if (boundSession(message, chatId) !== undefined) return null;
   if (activeSessionOf(chatId) !== target) return "moved";
   if (launchStopped(target)) return "launch-stopped";
   const state = sessionState(target);
-  return state && isEndedState(state) && !launchAccepted(target) ? state : null;
+  return state && isEndedState(state) && !launchAccepted(target) ? "ended" : null;
 }
 
 /** The session has the message; without an outcome, its own log says so. */

@@ -10,11 +10,10 @@ import { getSendQueue } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
 import { getSessionStatus } from "../../stores/sessions";
 import { focusChat } from "../../sync/session-follower";
-import { createSendController } from "./controller";
+import { sendToChat } from "./attempt";
 import type { SendResult } from "./outcome";
 import { sendAgain } from "./resend";
-import { resumeAndSend } from "./resume-and-send";
-import { sendChatMessage } from "./send-message";
+import { sendMessage } from "./send";
 import { createPersonalChatStarter } from "./start/personal";
 import type { Row } from "./start/planner";
 import { stopChat } from "./stop";
@@ -55,11 +54,10 @@ const received = () =>
 
 /** Sends a text as a person does who tries again until it is there. */
 async function insist(text: string) {
-  const controller = createSendController(chatId);
   const message = createMessage(text);
   let result: SendResult | undefined;
   const send = async () => {
-    result = await controller.deliver(message);
+    result = await sendMessage(chatId, message);
   };
   for (await send(); !result?.ok; await send()) await new Promise((resolve) => setTimeout(resolve, 100));
 }
@@ -82,28 +80,26 @@ it.each([3, 30, 60])(
 );
 
 it("keeps a message that is stopped on its way, and sends the next one as soon as the session has stopped", async () => {
-  const hooks = { onPickup: () => undefined };
-  const stopped = sendChatMessage(chatId, createMessage("say nothing"), hooks);
+  const stopped = sendToChat(chatId, createMessage("say nothing"));
   expect(await stopChat(chatId, undefined, "person")).toEqual({ ok: true });
   expect(await stopped).toMatchObject({ ok: false, error: { message: "The chat was explicitly stopped" } });
   expect(getSendQueue(chatId).messages).toEqual([]);
 
-  expect(await sendChatMessage(chatId, createMessage("say more"), hooks)).toEqual({ ok: true });
+  expect(await sendToChat(chatId, createMessage("say more"))).toEqual({ ok: true });
   await vi.waitFor(() => expect(received()).toEqual(["say more"]));
   await stopChat(chatId, undefined, "person");
-  expect(await resumeAndSend(chatId, createMessage("say even more"))).toEqual({ ok: true });
+  expect(await sendToChat(chatId, createMessage("say even more"))).toEqual({ ok: true });
   await vi.waitFor(() => expect(received()).toEqual(["say more", "say even more"]));
 });
 
 it("sends what is written while the session stops as soon as it has stopped, once", async () => {
-  const controller = createSendController(chatId);
   const results: SendResult[] = [];
   const write = async (text: string) => {
-    results.push(await controller.deliver(createMessage(text)));
+    results.push(await sendMessage(chatId, createMessage(text)));
   };
   await write("markdown 100 times, 10 per second");
   await untilState("running");
-  controller.stop();
+  void stopChat(chatId, undefined, "person");
   await write("say better this");
   await vi.waitFor(() => expect(received().slice(1)).toEqual(["say better this"]));
   await untilState("done");

@@ -2,8 +2,8 @@ import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { useState } from "react";
 import { currentRuntime } from "../../stores/current-runtime";
 import { type InsteadText, type PermissionDecision, setPermissionDecision } from "../../stores/send-queue";
+import { sendToChat } from "./attempt";
 import { chatCommandFailed, offlineFailure, type SendResult, sendSucceeded } from "./outcome";
-import { sendChatMessage } from "./send-message";
 import { readSessionStatus, statusFreshnessCheck } from "./status-check";
 import { writeMessage } from "./write-message";
 
@@ -50,7 +50,7 @@ export async function denyWithInstead(
   // An older Runtime takes no text with the answer, so the text follows as a message.
   const denied = await sendPermissionReply(sessionId, requestId, "deny", { text, echoed: true });
   if (!denied.ok) return denied;
-  return sendChatMessage(sessionId, writeMessage(sessionId, text));
+  return sendToChat(sessionId, writeMessage(sessionId, text));
 }
 
 export async function answerPermission(

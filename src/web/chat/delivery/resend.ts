@@ -3,10 +3,10 @@ import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { activeSessionOf } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
+import { untilSettled } from "./attempt";
 import { chatCommandFailed, chatIdOf, type SendResult } from "./outcome";
 import type { RunCommand } from "./permission-reply";
 import { resumeStart } from "./resume";
-import { untilSettled } from "./send-message";
 
 const resends = new WeakMap<SessionEvent, Promise<SendResult>>();
 

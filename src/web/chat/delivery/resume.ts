@@ -7,7 +7,7 @@ import { currentRuntime } from "../../stores/current-runtime";
 import { type LaunchEntry, launchOnce } from "../../stores/launches";
 import { activeSessionOf } from "../../stores/records";
 import { sessionState } from "../../stores/sessions";
-import { childStop, pendingStop, setPendingStop } from "../../stores/stops";
+import { childStop, pendingStop, setPendingStop, stopSignal } from "../../stores/stops";
 import { recoverChatLineage } from "./continuation/lineage";
 import { continuationBlocksWork } from "./continuation/rules";
 import { restartInProjectFolder } from "./folder-restart";
@@ -33,8 +33,6 @@ interface ResumeFor {
   readonly target: string;
   /** Its place in the chat's send queue. */
   readonly id: number;
-  /** Resumes the session even if it looks open, because its end may not have shown yet. */
-  readonly force?: boolean;
 }
 
 /** Lets the chat's session take messages again. */
@@ -47,14 +45,11 @@ export async function resumeStart(id: string, signal?: AbortSignal): Promise<Sen
   return resume(chatIdOf(id), signal, undefined, { again: true });
 }
 
-/** Resumes the session that a message goes to; messages for the same session share one launch. */
-export function resumeWithReceipt(
-  chatId: string,
-  purpose: ResumeFor,
-  signal?: AbortSignal,
-): Promise<SendResult> {
-  return launchOnce(purpose.target, lastEventAt(purpose.target), (launch) =>
-    resume(chatId, signal, { ...purpose, launch }),
+/** Resumes the session that a message goes to, unless that is stopped; messages for the same session share one launch. */
+export function resumeWithReceipt(chatId: string, purpose: ResumeFor): Promise<SendResult> {
+  const { target } = purpose;
+  return launchOnce(target, lastEventAt(target), (launch) =>
+    resume(chatId, stopSignal(target), { ...purpose, launch }),
   );
 }
 
@@ -79,7 +74,7 @@ async function resume(
       if (signal?.aborted) return false;
       if (!purpose) return true;
       if (activeSessionOf(chatId) !== session || childStop(purpose.id) || purpose.launch.stop) return false;
-      return purpose.force || !isOpenSessionState(sessionState(session) ?? "cancelled");
+      return !isOpenSessionState(sessionState(session) ?? "cancelled");
     };
     const args = { session_id: session, ...options, ...(await resumeOptions(session)) };
     const result = await withModeRecovery(

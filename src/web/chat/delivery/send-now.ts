@@ -7,7 +7,7 @@ import { activeSessionOf } from "../../stores/records";
 import { setDeliveryState, setSendFailure } from "../../stores/send-queue";
 import { showErrorToast } from "../../ui/toasts";
 import type { MessageDelivery, QueuedMessage } from "../transcript/model/model";
-import { sendChatMessage } from "./send-message";
+import { sendToChat } from "./attempt";
 import { readsWhileWorking } from "./steering";
 import { writeMessage } from "./write-message";
 
@@ -80,7 +80,7 @@ export async function sendHeldMessageNow(
     draftId: composer.draftId,
     deliveryTarget: sessionId,
   };
-  const send = (steer: boolean) => sendChatMessage(chatId, writeMessage(chatId, text, { ...options, steer }));
+  const send = (steer: boolean) => sendToChat(chatId, writeMessage(chatId, text, { ...options, steer }));
   const steered = await send(true);
   if (steered.ok) return "sent";
   if (steered.error.code === "delivery_uncertain") return "settled";

@@ -5,7 +5,7 @@ import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { I18n } from "../../i18n/use-i18n";
 import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf } from "../../stores/records";
-import { type OutgoingEntry, setDeliveryState } from "../../stores/send-queue";
+import { setDeliveryState } from "../../stores/send-queue";
 import { chatCommandFailed, offlineFailure } from "./outcome";
 
 const STEERING_REASON_KEYS = {
@@ -27,27 +27,30 @@ export const readsWhileWorking = (status: Pick<SessionStatus, "steering">): bool
   status.steering === "native" || status.steering === "interrupt_resume";
 
 interface SteeringLabels {
-  readonly pendingLabel?: string;
   readonly sendTitle?: string;
   readonly workingHint?: string;
 }
 
-/** What the composer says of a message that is sent now. Without a status, or with a finished turn, it says nothing. */
-export function steeringLabels(
-  status: Pick<SessionStatus, "state" | "steering"> | null,
-  agent: string,
-  text: I18n["text"],
-  outgoing: readonly Pick<OutgoingEntry, "pending">[],
-): SteeringLabels {
-  const isPending = outgoing.some(({ pending }) => pending);
+interface Reader {
+  readonly name: string;
+  readonly status: Pick<
+    SessionStatus,
+    "state" | "steering" | "pending_permission" | "pending_question"
+  > | null;
+}
+
+/** What the composer says of a message that is sent now, where one of those for whom it is reads it only later. */
+export function steeringLabels(text: I18n["text"], readers: readonly Reader[]): SteeringLabels {
+  const [busy, ...others] = readers.filter(({ status }) => isAtWork(status?.state));
+  // Nothing reaches a coworker who waits for an answer.
+  if (!busy?.status || others.length > 0 || busy.status.pending_permission || busy.status.pending_question)
+    return {};
+  const agent = busy.name;
   // Nobody can interrupt an AI app that has fallen silent.
-  const isSteered = status?.state === "running" && readsWhileWorking(status);
+  const isSteered = busy.status.state === "running" && readsWhileWorking(busy.status);
   return {
-    ...(isPending && { pendingLabel: text("chat.composer.sending") }),
-    ...(isAtWork(status?.state) && {
-      ...(isSteered && { sendTitle: text("chat.steering.send", { agent }) }),
-      workingHint: text(isSteered ? "chat.steering.hint" : "chat.steering.heldHint", { agent }),
-    }),
+    ...(isSteered && { sendTitle: text("chat.steering.send", { agent }) }),
+    workingHint: text(isSteered ? "chat.steering.hint" : "chat.steering.heldHint", { agent }),
   };
 }
 

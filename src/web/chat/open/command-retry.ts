@@ -19,11 +19,20 @@ export interface CommandRetry {
   readonly take: (offer: CommandRetryOffer) => void;
 }
 
+/** After these the same would be refused again, or might be done twice. */
+const FINAL_REFUSALS: ReadonlySet<RuntimeErrorData["code"]> = new Set([
+  "delivery_uncertain",
+  "forbidden",
+  "invalid_params",
+  "invalid_state",
+  "permission_not_found",
+  "session_not_found",
+]);
+
 const canBeTriedAgain = ({ code, details }: RuntimeErrorData): boolean =>
-  code === "runtime_unreachable" ||
-  code === "harness_error" ||
-  code === "images_not_supported" ||
-  (code === "invalid_params" && details?.reason === "attachment_destination_unwritable");
+  !FINAL_REFUSALS.has(code) ||
+  details?.reason === "attachment_destination_unwritable" ||
+  details?.reason === "cwd_missing";
 
 export function useCommandRetry(): CommandRetry {
   const [running, setRunning] = useState(0);

@@ -1,20 +1,27 @@
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
+import { saveRecord } from "../../stores/record-write";
 import type { TaskItem } from "../../tasks/coworker-tasks";
 import { runNowPrompt } from "../../tasks/run-prompt";
+import { sendToChat } from "../delivery/attempt";
+import { writeMessage } from "../delivery/write-message";
 import { useOpenChat } from "../open/open-chat";
 import type { TaskRunner } from "./chat-panel";
 
 /** Runs tasks in the open chat, like a message that the person sends. */
 export function useRunTaskHere(): TaskRunner {
   const { text } = useI18n();
-  const { chat, history, capacity, source, delivery, commands, writing } = useOpenChat();
+  const { chatId, chat, history, capacity, source, commands, writing } = useOpenChat();
   const run = useStableCallback(({ id, name }: TaskItem) => {
     if (!chat) return;
     writing.noteSent();
-    const prompt = runNowPrompt(text, name);
+    const message = writeMessage(chatId, runNowPrompt(text, name), { author: "task" });
+    const prepare = async () => {
+      const value = { ...chat, trained_task_id: id, result_seen: false };
+      await saveRecord("chats", chatId, value, chat);
+    };
     const send = () =>
-      commands.run((finish) => void delivery.resumer.runTask(chat, id, prompt).then(finish), send);
+      commands.run((finish) => void sendToChat(chatId, message, { prepare }).then(finish), send);
     send();
   });
   const isBusy = !history.ready || commands.inFlight;

@@ -60,16 +60,10 @@ it.each([
     "setup.reconnecting.unsaved",
     true,
   ],
-  [
-    "the way to send an unconfirmed message",
-    { failure: REFUSED, againAfter: () => again },
-    null,
-    "harness_error",
-    true,
-  ],
+  ["the way to send an unconfirmed message", { failure: REFUSED, again }, null, "harness_error", true],
   [
     "a sign-in in place of another try",
-    { failure: SIGNED_OUT, againAfter: () => again },
+    { failure: SIGNED_OUT, again },
     null,
     "engines.signedOut.title",
     false,

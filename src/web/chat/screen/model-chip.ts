@@ -54,7 +54,7 @@ export function useModelChip(chatId: string, status: SessionStatus): ModelChip {
   };
 }
 
-async function chooseForChat(
+export async function chooseForChat(
   chatId: string,
   { session_id, harness, model: current, state }: SessionStatus,
   engine: string,

@@ -9,6 +9,7 @@ import { useLimitCompileState } from "../../limits/chat-gates";
 import { busyRetryIfWaiting, workingLabel } from "../../stores/session-status";
 import { useReadOnly } from "../../ui/read-only";
 import { useMovingTo } from "../delivery/continuation/under-way";
+import { stopChat } from "../delivery/stop";
 import { connectorRuntimeStatus } from "../notices/connector-status";
 import type { WorkInProgress } from "../notices/working-indicator";
 import { useOpenChat } from "../open/open-chat";
@@ -49,7 +50,7 @@ export function useWorkingLine(): WorkInProgress | null {
     return source.status && connectorRuntimeStatus(text, source.status);
   }
   const obstacle = tellObstacle();
-  const { isAntigravityStarting, resumer } = delivery;
+  const { isAntigravityStarting } = delivery;
   const label =
     obstacle ??
     workingLabel(
@@ -70,7 +71,6 @@ export function useWorkingLine(): WorkInProgress | null {
   const { waitsForPerson } = open;
   const retry = useStableValue(busyRetryIfWaiting(open.activeEvents, open.running && !isSilent));
   const app = aiAppName(source.harness);
-  const isTold = others.teammate !== null && others.awaited === null;
   // The Runtime may take a while to stop what is under way.
   const [stopped, setStopped] = useState<number | null>(null);
   const stopping = isActive && stopped === writing.sent && delivery.failure === null;
@@ -81,16 +81,16 @@ export function useWorkingLine(): WorkInProgress | null {
     setStopped(writing.sent);
     writing.resume();
     commands.clear();
-    if (isActive) resumer.stop();
+    if (isActive) void stopChat(open.chatId, undefined, "person");
     else others.stop();
   });
   const work = useMemo((): WorkInProgress | null => {
     if (isUpdating) return { label, starting: false, action: null };
     if ((!isActive && !others.active) || isReadOnly || archived) return null;
-    const action = <StopButton agent={others.teammate ?? agent} onStop={stop} disabled={stopping} />;
+    const action = <StopButton agent={agent} onStop={stop} disabled={stopping} />;
     if (stopping) return { label: text("chat.stopping"), starting: false, action };
     return {
-      label: waitsForPerson || isTold ? null : label,
+      label: waitsForPerson ? null : label,
       starting,
       action,
       retry,
@@ -105,9 +105,7 @@ export function useWorkingLine(): WorkInProgress | null {
     archived,
     stopping,
     waitsForPerson,
-    isTold,
     others.active,
-    others.teammate,
     starting,
     label,
     agent,

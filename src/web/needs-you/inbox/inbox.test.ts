@@ -159,13 +159,11 @@ it("tells the coworker once, however often a to-do has to be closed", async () =
   const sends = [false, true];
   const removals = [false, true];
   const closing = todoClosing(todo("todo"), {
-    open: () => true,
     async send(_, { key }) {
       keys.push(key);
       if (sends.shift()) return { ok: true };
       return { ok: false, error: { code: "internal_error", message: "" } };
     },
-    resume: () => Promise.reject(new Error("The session is open")),
     async remove(id) {
       const isRemoved = removals.shift() === true;
       if (isRemoved) notifyRecordGone("user_tasks", id);

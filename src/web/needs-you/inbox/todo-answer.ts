@@ -1,11 +1,7 @@
-import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
-import { resumeAndSend } from "../../chat/delivery/resume-and-send";
-import { sendChatMessage } from "../../chat/delivery/send-message";
+import { sendToChat } from "../../chat/delivery/attempt";
 import { writeMessage } from "../../chat/delivery/write-message";
 import { findMessage, type Message } from "../../stores/message";
 import { removeRecord } from "../../stores/record-write";
-import { activeSessionOf } from "../../stores/records";
-import { sessionState } from "../../stores/sessions";
 
 /** What the person has to say about a to-do. */
 export type TodoAnswer =
@@ -27,20 +23,12 @@ export type TodoResult =
   { readonly ok: true } | { readonly ok: false; readonly error: { readonly code: string } };
 
 export interface TodoAnswerDeps {
-  /** Whether the session takes messages as it is. */
-  readonly open: (sessionId: string) => boolean;
-  readonly send: typeof sendChatMessage;
-  readonly resume: typeof resumeAndSend;
+  readonly send: typeof sendToChat;
   readonly remove: (todoId: string) => Promise<boolean>;
 }
 
 export const todoAnswerDeps: TodoAnswerDeps = {
-  open(sessionId) {
-    const state = sessionState(sessionId);
-    return state !== undefined && isOpenSessionState(state);
-  },
-  send: sendChatMessage,
-  resume: resumeAndSend,
+  send: sendToChat,
   remove: (todoId) => removeRecord("user_tasks", todoId),
 };
 
@@ -63,8 +51,7 @@ export async function answerTodo(
 ): Promise<TodoResult> {
   const message = messageFor(session_id, todoAnswerText(title, answer), earlierKey);
   keep(message.key);
-  const deliver = deps.open(activeSessionOf(session_id)) ? deps.send : deps.resume;
-  const sent = await deliver(session_id, message);
+  const sent = await deps.send(session_id, message);
   if (!sent.ok) return sent;
   return (await deps.remove(todoId)) ? { ok: true } : { ok: false, error: { code: "save" } };
 }

@@ -7,7 +7,7 @@ import { activeSessionOf, findChat } from "../../../stores/records";
 import { getSessionEvents } from "../../../stores/session-events";
 import { getSessionStatus } from "../../../stores/sessions";
 import { focusChat } from "../../../sync/session-follower";
-import { sendChatMessage } from "../send-message";
+import { sendToChat } from "../attempt";
 import { stopChat } from "../stop";
 import { switchChatEngine } from "./choose";
 import { followContinuations } from "./read";
@@ -46,7 +46,7 @@ const receivedBySession = () =>
 it("goes on in another AI app, with a message that the person sent meanwhile", async () => {
   const switching = switchChatEngine(chatId, { harness: "codex", model: null });
   await vi.waitFor(() => expect(continuationBlocksWork(chatId)).toBe(true));
-  expect(await sendChatMessage(chatId, createMessage("say more"), {})).toEqual({ ok: true });
+  expect(await sendToChat(chatId, createMessage("say more"))).toEqual({ ok: true });
   await switching;
   focusChat(chatId);
   await vi.waitFor(() => expect(receivedBySession()).toEqual([[], ["say more"]]));
@@ -55,13 +55,13 @@ it("goes on in another AI app, with a message that the person sent meanwhile", a
 });
 
 it("stays where it is when the person stops the move, and takes messages again", async () => {
-  await sendChatMessage(chatId, createMessage("wait"), {});
+  await sendToChat(chatId, createMessage("wait"));
   await vi.waitFor(() => expect(getSessionStatus(chatId)?.state).toBe("running"));
   await switchChatEngine(chatId, { harness: "codex", model: null });
   expect(states.get(chatId)?.operation?.phase).toBe("waiting");
   expect(await stopChat(chatId, undefined, "person")).toEqual({ ok: true });
   expect(findChat(chatId)?.value.pending_continuation).toBeNull();
-  expect(await sendChatMessage(chatId, createMessage("say more"), {})).toEqual({ ok: true });
+  expect(await sendToChat(chatId, createMessage("say more"))).toEqual({ ok: true });
   await vi.waitFor(() => expect(receivedBySession()).toEqual([["wait", "say more"]]));
 });
 
@@ -87,7 +87,7 @@ it.each([
     expect(sessions()).toHaveLength(2);
   });
   await vi.waitFor(async () =>
-    expect(await sendChatMessage(chatId, createMessage("say more"), {})).toEqual({ ok: true }),
+    expect(await sendToChat(chatId, createMessage("say more"))).toEqual({ ok: true }),
   );
   focusChat(chatId);
   await vi.waitFor(() => expect(receivedBySession()).toEqual([[], ["say more"]]));
@@ -95,7 +95,7 @@ it.each([
 
 // Leaves the AI app without quota.
 it("gives a first message that waits for quota to another AI app, which shows meanwhile", async () => {
-  await sendChatMessage(chatId, createMessage("limit 60 minutes"), {});
+  await sendToChat(chatId, createMessage("limit 60 minutes"));
   await vi.waitFor(() =>
     expect(getSessionEvents(chatId).findLast(({ type }) => type === "rate_limited")).toBeDefined(),
   );

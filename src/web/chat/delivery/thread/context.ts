@@ -37,10 +37,10 @@ export function leadsThread(chatId: string): boolean {
   return thread !== undefined && thread.value.lead_coworker_id === chat?.coworker_id;
 }
 
-/** Undefined for a chat that leads no thread, null where its thread has nothing new. */
+/** What a message to the lead tells beside its text: undefined outside threads, null where there is nothing new. */
 export function threadContextFor(chatId: string, text: string): ThreadContext | null | undefined {
   const threadId = findChat(chatId)?.value.thread_id;
-  if (!threadId || !leadsThread(chatId)) return undefined;
+  if (!threadId) return undefined;
   const messages = unseen.get(threadId) ?? [];
   if (messages.length === 0) return null;
   const lines = messages.map((message) => JSON.stringify({ sender: message.sender, text: message.text }));

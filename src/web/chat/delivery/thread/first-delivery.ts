@@ -4,8 +4,8 @@ import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { openingAuthorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { FOLDER_LIMITS_NEED_UPDATE } from "../../../engines/apps/folder-limits";
+import { sendToChat } from "../attempt";
 import { chatCommandFailed, type SendResult } from "../outcome";
-import { sendChatMessage } from "../send-message";
 import { writeMessage } from "../write-message";
 
 // A chat's first message goes out with the start of its session, whose log tells what became of it. Earlier versions left
@@ -54,5 +54,5 @@ async function retryFirstDelivery(chatId: string, chat: Chat, retry: Retry): Pro
     ...(author === "person" && { personText: chat.first_message ?? undefined }),
   });
   // What kept the message from its session may have ended that, too.
-  return sendChatMessage(chatId, message, {});
+  return sendToChat(chatId, message);
 }

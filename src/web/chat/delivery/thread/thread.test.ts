@@ -11,7 +11,7 @@ import { findChat, getChats, getCoworkers, getProjects, getThreads } from "../..
 import { getSessionEvents } from "../../../stores/session-events";
 import { getSessionStatus } from "../../../stores/sessions";
 import { focusChat } from "../../../sync/session-follower";
-import { createSendController } from "../controller";
+import { sendMessage } from "../send";
 import type { Row } from "../start/planner";
 import { createThreadStartPlanner } from "../start/thread";
 import { writeMessage } from "../write-message";
@@ -39,6 +39,7 @@ beforeAll(async () => {
     ["Bo", "codex"],
     ["Cy", "nowhere"],
     ["Di", "codex"],
+    ["Ed", "codex"],
   ] as const)
     await vi.waitFor(async () =>
       expect(await saveRecord("coworkers", name, coworker(name, engine))).toBe(true),
@@ -79,25 +80,27 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   );
   await isAtRest("Ada");
 
-  const controller = createSendController(chatId);
-  const toBoth = writeMessage(chatId, "say on it", { mentions: ["Bo", "Cy"] });
-  expect(await controller.deliver(toBoth)).toMatchObject({ ok: false, error: { code: "harness_not_found" } });
+  const write = (from: string, text: string, ...mentions: readonly string[]) =>
+    sendMessage(from, writeMessage(from, text, { mentions }));
+  const toThree = writeMessage(chatId, "say on it", { mentions: ["Cy", "Bo", "Di"] });
+  expect(await sendMessage(chatId, toThree)).toMatchObject({
+    ok: false,
+    error: { code: "harness_not_found", details: { coworker_ids: ["Cy"] } },
+  });
   const cy = getCoworkers().find(({ id }) => id === "Cy")?.value;
   expect(await saveRecord("coworkers", "Cy", coworker("Cy", "claude"), cy)).toBe(true);
-  expect(await controller.deliver(toBoth)).toEqual({ ok: true });
-  for (const name of ["Bo", "Cy"]) {
+  expect(await sendMessage(chatId, toThree)).toEqual({ ok: true });
+  for (const name of ["Bo", "Cy", "Di"]) {
     await isAtRest(name);
     await vi.waitFor(() => expect(toldTo(name)).toEqual(["say on it"]));
   }
-  expect(await controller.deliver(writeMessage(chatId, "say more", { mentions: ["Bo"] }))).toEqual({
-    ok: true,
-  });
+  expect(await write(chatId, "say more", "Bo")).toEqual({ ok: true });
   focusChat(chatOf("Bo"));
   await vi.waitFor(() => expect(toldTo("Bo")).toEqual(["say on it", "say more"]));
 
-  expect(await controller.deliver(writeMessage(chatId, "say thanks"))).toEqual({ ok: true });
+  expect(await write(chatId, "say thanks")).toEqual({ ok: true });
   await isAtRest("Ada");
-  expect(await controller.deliver(writeMessage(chatId, "say bye"))).toEqual({ ok: true });
+  expect(await write(chatId, "say bye")).toEqual({ ok: true });
   focusChat(chatId);
   await vi.waitFor(() => expect(toldTo("Ada")).toHaveLength(3));
   const [, thanks, bye] = toldTo("Ada");
@@ -107,24 +110,25 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   expect(threadContextFromText(thanks ?? "")).toEqual({ message: thanks, keys: [] });
   expect(threadContextFromText("say bye")).toBeUndefined();
 
-  // It is for the lead, and shows where it was written, too.
-  const fromBo = createSendController(chatOf("Bo"));
-  expect(await fromBo.deliver(writeMessage(chatOf("Bo"), "say to you"))).toEqual({ ok: true });
+  // On their own page a teammate gets what names nobody, and the lead hears of it.
+  const bo = chatOf("Bo");
+  expect(await write(bo, "say it to me")).toEqual({ ok: true });
+  focusChat(bo);
+  await vi.waitFor(() => expect(toldTo("Bo").at(-1)).toBe("say it to me"));
+  expect(await write(bo, "say to you", "Ada")).toEqual({ ok: true });
   focusChat(chatId);
-  await vi.waitFor(() => expect(toldTo("Ada").at(-1)).toBe("say to you"));
-  expect(passedOn.get(chatOf("Bo"))).toMatchObject([{ names: ["Ada"], leadChatId: chatId }]);
+  await vi.waitFor(() => expect(toldTo("Ada").at(-1)).toMatch(/say it to me[\s\S]*say to you$/));
+  expect(passedOn.get(bo)).toMatchObject([{ names: ["Ada"], leadChatId: chatId }]);
 
   // The second one waits while the first is on its way.
-  const toDi = (words: string) => controller.deliver(writeMessage(chatId, words, { mentions: ["Di"] }));
-  expect(await Promise.all([toDi("say one"), toDi("say two")])).toEqual([{ ok: true }, { ok: true }]);
-  focusChat(chatOf("Di"));
-  await vi.waitFor(() => expect(toldTo("Di")).toEqual(["say one", "say two"]));
+  const toEd = (words: string) => write(chatId, words, "Ed");
+  expect(await Promise.all([toEd("say one"), toEd("say two")])).toEqual([{ ok: true }, { ok: true }]);
+  focusChat(chatOf("Ed"));
+  await vi.waitFor(() => expect(toldTo("Ed")).toEqual(["say one", "say two"]));
 
   const limit = { coworker_id: null, project_id: projectId, text: "Never delete files" } as const;
   expect(await addHardLimit("files", { ...limit, mode: "enforced" })).toBeNull();
-  expect(await controller.deliver(writeMessage(chatId, "say yes", { mentions: ["Bo"] }))).toEqual({
-    ok: true,
-  });
+  expect(await write(chatId, "say yes", "Bo")).toEqual({ ok: true });
   focusChat(chatOf("Bo"));
   await vi.waitFor(() => expect(toldTo("Bo").at(-1)).toMatch(/Never delete files[\s\S]*say yes$/));
 });

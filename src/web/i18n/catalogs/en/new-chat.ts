@@ -13,6 +13,7 @@ export const EN_NEW_CHAT = {
   "newChat.bringIntoThread": "Bring into this thread",
   "newChat.noCoworkers": "No matching teammates",
   "newChat.mentionHint": "Enter mentions them. Without a mention, your message goes to {agent}, the lead.",
+  "newChat.mentionHint.teammate": "Enter mentions them. Without a mention, your message goes to {agent}.",
   "newChat.mentionPlaceholder": "Message {agent}, or type @ to mention someone",
   "newChat.threadHeading": "Start a thread in {project}",
   "newChat.selectionPending.title": "Automatic AI app selection is paused",

@@ -14,6 +14,7 @@ export const NB_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
   "newChat.bringIntoThread": "Ta med i denne tråden",
   "newChat.noCoworkers": "Fant ingen teamkolleger",
   "newChat.mentionHint": "Enter nevner personen. Uten en omtale går meldingen til {agent}, som leder tråden.",
+  "newChat.mentionHint.teammate": "Enter nevner personen. Uten en omtale går meldingen til {agent}.",
   "newChat.mentionPlaceholder": "Skriv til {agent}, eller skriv @ for å nevne noen",
   "newChat.threadHeading": "Start en tråd i {project}",
   "newChat.selectionPending.title": "Automatisk valg av KI-app er satt på pause",

@@ -15,6 +15,7 @@ export const PT_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
   "newChat.noCoworkers": "Nenhum colega de equipe encontrado",
   "newChat.mentionHint":
     "Enter menciona a pessoa. Sem uma menção, sua mensagem vai para {agent}, que lidera a conversa.",
+  "newChat.mentionHint.teammate": "Enter menciona a pessoa. Sem uma menção, sua mensagem vai para {agent}.",
   "newChat.mentionPlaceholder": "Envie uma mensagem para {agent}, ou digite @ para mencionar alguém",
   "newChat.threadHeading": "Comece uma conversa em {project}",
   "newChat.selectionPending.title": "A escolha automática de app de IA está pausada",
