@@ -1,4 +1,4 @@
-import type { Chat } from "@mivo/shared/records/chat";
+import { type Chat, isTrainingChat } from "@mivo/shared/records/chat";
 
 interface ChatRow {
   readonly id: string;
@@ -33,5 +33,4 @@ export function coworkerChatGroups<Row extends ChatRow>(
 }
 
 /** Nothing more is said in a chat that was put away, or in which the coworker was taught. */
-export const isReadOnlyChat = ({ archived, training }: ChatRow["value"]): boolean =>
-  archived || training === "interview" || training === "teach";
+export const isReadOnlyChat = (chat: ChatRow["value"]): boolean => chat.archived || isTrainingChat(chat);

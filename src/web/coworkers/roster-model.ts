@@ -1,5 +1,5 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
-import type { Chat } from "@mivo/shared/records/chat";
+import { type Chat, isTrainingChat } from "@mivo/shared/records/chat";
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { Project } from "@mivo/shared/records/project";
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
@@ -86,8 +86,7 @@ export function buildRosterRows(
   now: number,
   locale: Locale,
 ): readonly RosterRow[] {
-  const isWork = ({ value: { training } }: RosterData["chats"][number]) =>
-    training !== "interview" && training !== "teach";
+  const isWork = ({ value }: RosterData["chats"][number]) => !isTrainingChat(value);
   const chatsOf = valuesByCoworker(chats.filter(isWork).map(({ id, value }) => ({ ...value, id })));
   const tasksOf = valuesByCoworker(tasks.map(({ value }) => value));
   const rows = coworkers.map(({ id, value: { name } }): RosterRow => {

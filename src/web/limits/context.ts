@@ -48,6 +48,13 @@ export function useLimitContext(chatId: string): void {
   useEffect(() => void refreshLimitContext(chatId), [chatId, limits]);
 }
 
+/** What the coworker has yet to hear of its limits; null where it knows them. */
+export function untoldLimits({ limit_context: context }: Pick<Chat, "limit_context">): string | null {
+  if (!context) return null;
+  const { current, delivered, submission } = context;
+  return delivered === current || submission?.text === current ? null : current;
+}
+
 /** The message with what its coworker has to know of its limits. */
 export const withLimitContext = (limits: string, message: string): string =>
   LIMIT_CONTEXT_START + limits + LIMIT_CONTEXT_END + message;

@@ -1,9 +1,9 @@
+import { isTrainingChat } from "@mivo/shared/records/chat";
 import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import { createSignal } from "@mivo/shared/stores/signal";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import { useCallback, useSyncExternalStore } from "react";
 import { placeNameOf } from "../chat/delivery/session-transcript";
-import { isTrainingChat } from "../chat/delivery/titles";
 import { compileHelperChats, helperRunsStore } from "../coworkers/helper-runs";
 import { getOpenProposals } from "../coworkers/open-proposals";
 import { pickCoworker } from "../coworkers/pick";

@@ -15,19 +15,6 @@ export interface BrainstormFlavour {
   readonly revision: number;
 }
 
-/** The message behind what was said in its thread, and the keys of what that was. */
-export interface ThreadContext {
-  readonly message: string;
-  readonly keys: readonly string[];
-}
-
-/** The coworker's limits as they are told with a message. */
-export interface LimitNotice {
-  readonly signature: string;
-  /** False where the coworker hears of them for the first time. */
-  readonly changed: boolean;
-}
-
 /** What a message is, beside its text. */
 export interface SendOptions {
   readonly key?: string | undefined;
@@ -41,12 +28,10 @@ export interface SendOptions {
   /** May change the course of a turn under way. */
   readonly steer?: boolean | undefined;
   readonly brainstorm?: BrainstormFlavour | null | undefined;
-  readonly threadContext?: ThreadContext | null | undefined;
   /** What the person typed, where the message says more. */
   readonly personText?: string | undefined;
   /** Who wrote it; the person, where nobody is named. */
   readonly author?: MessageAuthor | undefined;
-  readonly limitChange?: LimitNotice | null | undefined;
   /** The only session that may get the message. */
   readonly deliveryTarget?: string | undefined;
 }
@@ -96,7 +81,6 @@ export const findMessage = (key: string): Message | undefined => known.get(key)?
 export function optionsForNewMessage({
   key: _key,
   text: _text,
-  limitChange: _limitChange,
   deliveryTarget: _target,
   ...options
 }: Message): SendOptions {

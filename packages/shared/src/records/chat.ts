@@ -189,3 +189,7 @@ export const ChatSchema = recordSchema(chatFields, APP_GIT_MEMBERS).superRefine(
 export type Chat = z.infer<typeof ChatSchema>;
 /** What a chat is made of; the rest are defaults. */
 export type NewChat = z.input<(typeof ChatSchema)["out"]>;
+
+/** A chat in which a coworker learns a task from the person; it can only be read afterwards. */
+export const isTrainingChat = ({ training }: Pick<Chat, "training">): boolean =>
+  training === "interview" || training === "teach";

@@ -52,10 +52,3 @@ export function limitsTextOrNone(text: string): string {
   if (text === "") return NO_LIMITS;
   return text === PROJECT_LIMITS_RULE || text === PROPOSING_RULE ? `${NO_LIMITS}\n\n${text}` : text;
 }
-
-const withoutRules = (told: string): string =>
-  [PROJECT_LIMITS_RULE, PROPOSING_RULE].reduce((text, rule) => text.replace(rule, ""), told).trim();
-
-/** Whether both texts tell of the same limits, though one of them may also say how limits are changed. */
-export const tellSameLimits = (one: string, other: string): boolean =>
-  withoutRules(one) === withoutRules(other);

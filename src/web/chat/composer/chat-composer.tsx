@@ -47,8 +47,9 @@ export function ChatComposer({ aside }: ChatComposerProps) {
   useArrivedDraft(open);
   useBeginningDraft(open);
   const send = useComposerSend(open);
-  useEffect(() => onDraftEdit(draft.id, () => keepCoworkerAwake(chatId)), [chatId, draft.id]);
   const recipients = useRecipients(open);
+  const awaitedId = recipients[0]?.chatId ?? chatId;
+  useEffect(() => onDraftEdit(draft.id, () => keepCoworkerAwake(awaitedId)), [awaitedId, draft.id]);
   const isForAgent = recipients.some((one) => one.chatId === chatId);
   const isAgentFree = open.turnFinished || open.waitsForPerson;
   const { sendTitle, workingHint } = steeringLabels(

@@ -1,3 +1,4 @@
+import { isTrainingChat } from "@mivo/shared/records/chat";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import { useState } from "react";
@@ -13,7 +14,6 @@ import { continuationAllowsReplacement, continuationBlocksWork } from "../delive
 import { useContinuation } from "../delivery/continuation/store";
 import { type ModeOutcome, saveChatMode } from "../delivery/mode/change";
 import { modelChangeNeeded } from "../delivery/mode/fit-model";
-import { isTrainingChat } from "../delivery/titles";
 import { useOpenChat } from "../open/open-chat";
 import { useComposerFold } from "./footer-fold";
 

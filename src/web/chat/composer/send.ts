@@ -2,11 +2,12 @@ import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { referencesOf, uploadsOfDraft } from "../../stores/draft";
 import { currentDraft, sendKeyFor } from "../../stores/drafts";
-import { findMessage, type Message, type SendOptions } from "../../stores/message";
+import { createMessage, findMessage, type Message, type SendOptions } from "../../stores/message";
+import { findChat } from "../../stores/records";
 import { getSendQueue } from "../../stores/send-queue";
+import { brainstormFlavour } from "../delivery/flavour";
 import type { SendResult } from "../delivery/outcome";
 import { leaveOutReached, sendMessage } from "../delivery/send";
-import { messageToRepeat, writeMessage } from "../delivery/write-message";
 import type { OpenChat } from "../open/open-chat";
 import { namedIn } from "./mentions";
 
@@ -35,18 +36,19 @@ function wantedMessage(chatId: string, draftId: string, text: string, personText
     steer: true,
     attachments: referencesOf(attachments),
     uploads: uploadsOfDraft(attachments),
-    mentions: namedIn(draft),
+    mentions: findChat(chatId)?.value.thread_id ? namedIn(draft) : [],
+    brainstorm: brainstormFlavour(chatId),
     ...(text !== personText && { personText }),
   };
   const key = sendKeyFor(draftId, text);
   const earlier = findMessage(key);
   // Under the old key the Runtime has a message without its attachments.
   const isStaged = getSendQueue(chatId).failure?.code !== "attachment_staging_failed";
-  if (!earlier) return writeMessage(chatId, text, { ...options, key });
+  if (!earlier) return createMessage(text, { ...options, key });
   const isSame =
     structurallyEqual(earlier.attachments ?? [], options.attachments) &&
     structurallyEqual(earlier.mentions, options.mentions);
-  return isSame && isStaged ? messageToRepeat(chatId, earlier) : writeMessage(chatId, text, options);
+  return isSame && isStaged ? earlier : createMessage(text, options);
 }
 
 /** Sends a message; where that fails and may help, the person can do so once more. */

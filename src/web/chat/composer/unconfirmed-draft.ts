@@ -2,7 +2,7 @@ import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { useEffect, useRef } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { getSendQueue, useSendQueue } from "../../stores/send-queue";
-import { deliveryConfirmed } from "../delivery/confirm";
+import { deliveryConfirmed } from "../delivery/outcome";
 import type { OpenChat } from "../open/open-chat";
 import { submitComposerMessage } from "./send";
 

@@ -1,6 +1,7 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import { waitForModelChange } from "../../engines/models/change";
+import { refreshLimitContext } from "../../limits/context";
 import { startReplyTrace } from "../../report/reply-traces";
 import { keepUntilSent } from "../../stores/drafts";
 import { boundSession, type Message } from "../../stores/message";
@@ -11,7 +12,7 @@ import { autoContinueCheck } from "./continuation/auto";
 import { keepCurrentChatApp } from "./continuation/cancel";
 import { waitForChatSwitch } from "./continuation/read";
 import { continuationBlocksWork } from "./continuation/rules";
-import { deliverToSession, type MessagePart } from "./deliver";
+import { deliverToSession } from "./deliver";
 import {
   CONTINUATION_PENDING,
   chatCommandFailed,
@@ -24,7 +25,8 @@ import { chatDoneCount } from "./thread/context";
 interface AttemptOptions {
   /** Comes before all else, while the message already shows in the chat. */
   readonly prepare?: () => Promise<void>;
-  readonly part?: MessagePart;
+  /** It goes to several coworkers: its draft keeps it until all have it. */
+  readonly isPart?: boolean;
 }
 
 /**
@@ -34,7 +36,7 @@ interface AttemptOptions {
 export async function sendToChat(
   id: string,
   message: Message,
-  { prepare, part }: AttemptOptions = {},
+  { prepare, isPart = false }: AttemptOptions = {},
 ): Promise<SendResult> {
   const chatId = chatIdOf(id);
   const bound = boundSession(message, chatId);
@@ -53,7 +55,9 @@ export async function sendToChat(
     if (refusal) return refusal;
     await prepare?.();
     await waitForModelChange(chatId);
-    return deliverToSession({ chatId, message, entryId, part });
+    // Nobody may have had the chat open since its coworker's limits changed.
+    await refreshLimitContext(chatId);
+    return deliverToSession({ chatId, message, entryId, isPart });
   }
 
   const result = await run().catch((error: unknown) => {

@@ -6,15 +6,23 @@ import {
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { type SendOutcome, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { contentBy } from "@mivo/shared/runtime/protocol/history-content";
+import { withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
+import { type SendOutcome, sendOrSteer, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { waitUntil } from "@mivo/shared/values/wait-until";
 import { sendLimitsRefusal } from "../../limits/chat-gates";
-import { limitContextDelivered } from "../../limits/context";
+import { limitContextDelivered, untoldLimits, withLimitContext } from "../../limits/context";
 import { currentRuntime } from "../../stores/current-runtime";
 import { clearArrived } from "../../stores/drafts";
 import { launchAccepted, launchStopped } from "../../stores/launches";
-import { addDispatch, boundSession, type Message, standingDispatch } from "../../stores/message";
-import { activeSessionOf } from "../../stores/records";
+import {
+  addDispatch,
+  boundSession,
+  type DeliveryTool,
+  type Message,
+  standingDispatch,
+} from "../../stores/message";
+import { activeSessionOf, findChat } from "../../stores/records";
 import {
   markQueueRefused,
   markStarting,
@@ -23,36 +31,30 @@ import {
   updateOutgoingMessage,
 } from "../../stores/send-queue";
 import { isEndedState } from "../../stores/session-status";
-import { getSessionStatus, sessionState, subscribeSessionStatuses } from "../../stores/sessions";
+import { findSession, getSessionStatus, sessionState, subscribeSessionStatuses } from "../../stores/sessions";
 import { childStop, linkChildStop } from "../../stores/stops";
-import { deliveryConfirmed } from "./confirm";
-import { recoverChatLineage } from "./continuation/lineage";
+import { MovingSchema, recoverChatLineage } from "./continuation/lineage";
 import { settleBrainstormFlavour } from "./flavour";
 import { restartInProjectFolder } from "./folder-restart";
 import { waitForChatMode } from "./mode/change";
 import {
   chatCommandFailed,
+  chatIdOf,
+  deliveryConfirmed,
   isFirstDeliveryPending,
   type SendResult,
   sendSucceeded,
   stopOutcome,
   withRecoveredKept,
 } from "./outcome";
-import { contextOf, deliveryTool, limitsFor, resendWithoutModeAllowed, sendPayload } from "./payload";
 import { withModeRecovery } from "./recovery";
 import { resumeWithReceipt } from "./resume";
 import { doneSessionModeDelta } from "./session-options";
 import { refreshSessionStatus } from "./status-check";
-import { consumeThreadContext } from "./thread/context";
+import { consumeThreadContext, threadContextFor } from "./thread/context";
 import { checkSessionWorkspace } from "./workspace";
 
 const MODE_NOT_READY: RuntimeErrorData = { code: "invalid_state", message: "The chat mode is not ready" };
-
-/** One delivery of a message that goes to several coworkers, whose draft keeps it until all have it. */
-export interface MessagePart {
-  /** What this coworker has yet to hear of its limits. */
-  readonly limits: string | null;
-}
 
 /** A message on its way from the chat's send queue to a session. */
 export interface Delivery {
@@ -60,7 +62,8 @@ export interface Delivery {
   readonly message: Message;
   /** Its place in the queue. */
   readonly entryId: number;
-  readonly part?: MessagePart | undefined;
+  /** It goes to several coworkers: its draft keeps it until all have it. */
+  readonly isPart: boolean;
 }
 
 /** One try to bring it to one session. */
@@ -107,8 +110,11 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
     return resumed.ok ? withRecoveredKept(chatId, () => deliverToSession(delivery)) : resumed;
   }
 
-  const result = await dispatch(attempt, client, tool);
-  return result.ok ? settle(attempt, result.data) : afterFailure(attempt, client, result);
+  const along = goingAlong(attempt);
+  const result = await dispatch(attempt, along, client, tool);
+  if (!result.ok) return afterFailure(attempt, client, result);
+  noteHeard(attempt, along);
+  return settle(attempt, result.data);
 }
 
 const refused = ({ chatId }: Delivery, error: RuntimeErrorData) => chatCommandFailed(chatId, error);
@@ -130,9 +136,9 @@ const isUncertain = ({ isBound }: Attempt, { error, definitiveRefusal }: Runtime
   error.code === "delivery_uncertain" || (isBound && !definitiveRefusal);
 
 /** Sends the message, with the chat's mode where the session has another one. */
-async function dispatch(attempt: Attempt, client: RuntimeCaller, tool: ReturnType<typeof deliveryTool>) {
+async function dispatch(attempt: Attempt, along: Along, client: RuntimeCaller, tool: DeliveryTool) {
   const { chatId, message, entryId, target, isBound } = attempt;
-  const payload = sendPayload(attempt, target);
+  const payload = sendPayload(attempt, along);
   const { mode } =
     tool === "steer" ? {} : (standingDispatch(message, chatId) ?? doneSessionModeDelta(target));
 
@@ -164,12 +170,11 @@ async function afterFailure(
   client: RuntimeCaller,
   failure: RuntimeCallFailure,
 ): Promise<SendResult> {
-  const { chatId, message, part, target, isBound } = attempt;
+  const { chatId, target, isBound } = attempt;
   const { error } = failure;
   if (failure.dispatchSkipped) return deliverToSession(attempt);
-  // The key is known, so the message is there; only what was sent along with it has changed since.
-  const hasExtras = Boolean(message.threadContext || message.brainstorm || message.limitChange || part);
-  if (error.details?.reason === "send_key_reused" && hasExtras) return settle(attempt);
+  // The key is known, so the message is there; only what goes along with it has changed since.
+  if (error.details?.reason === "send_key_reused") return settle(attempt);
   const mayHaveArrived = isBound || isUncertain(attempt, failure);
   if (mayHaveArrived && deliveryConfirmed(receiptOf(attempt))) return settle(attempt);
   if (isUncertain(attempt, failure)) return leftUncertain(attempt);
@@ -214,15 +219,62 @@ function changeOf({ chatId, message, target }: Attempt): "moved" | "launch-stopp
 
 /** The session has the message; without an outcome, its own log says so. */
 function settle(attempt: Attempt, outcome?: SendOutcome): SendResult {
-  const { chatId, message, entryId, part, target } = attempt;
+  const { chatId, message, entryId, isPart, target } = attempt;
   const isQueued = outcome !== undefined && "queued" in outcome;
   const state = outcome && "state" in outcome ? outcome.state : undefined;
   updateOutgoingMessage(chatId, entryId, isQueued, state, target);
-  if (message.draftId !== undefined && !part) clearArrived(message.draftId, message.key);
-  consumeThreadContext(chatId, contextOf(attempt));
-  const limits = limitsFor(attempt);
-  // A part that had arrived before may have told of others.
-  if (limits !== null && (outcome || !part)) limitContextDelivered(chatId, limits);
-  settleBrainstormFlavour(chatId, message.brainstorm);
+  if (message.draftId !== undefined && !isPart) clearArrived(message.draftId, message.key);
   return sendSucceeded(chatId);
+}
+
+/** What the coworker hears with the message beside its text. */
+interface Along {
+  readonly context: ReturnType<typeof threadContextFor>;
+  readonly limits: string | null;
+}
+
+function goingAlong({ chatId, message }: Attempt): Along {
+  const chat = findChat(chatId)?.value;
+  return { context: threadContextFor(chatId, message.text), limits: chat ? untoldLimits(chat) : null };
+}
+
+function noteHeard({ chatId, message }: Attempt, { context, limits }: Along): void {
+  if (context) consumeThreadContext(chatId, context);
+  if (limits !== null) limitContextDelivered(chatId, limits);
+  settleBrainstormFlavour(chatId, message.brainstorm);
+}
+
+function sendPayload({ message, target }: Attempt, { context, limits }: Along) {
+  const { key, text, personText = text, author, brainstorm, attachments } = message;
+  const words = context?.message ?? text;
+  const told = limits === null ? words : withLimitContext(limits, words);
+  return {
+    session_id: target,
+    message: brainstorm ? withBrainstormGuidance(told, brainstorm.kind) : told,
+    history_content: contentBy(author, personText),
+    key,
+    ...(attachments && { attachments }),
+  };
+}
+
+/** The tool that takes the message. Files never interrupt a turn; a repeated message goes the way it went before. */
+function deliveryTool(sessionId: string, message: Message): DeliveryTool {
+  if (message.attachments) return "send";
+  return (
+    standingDispatch(message, chatIdOf(sessionId))?.tool ??
+    sendOrSteer(sessionState(sessionId) ?? "done", message.steer === true)
+  );
+}
+
+/** Whether a message that was refused together with a mode may go without it: the session takes it, but not the mode. */
+function resendWithoutModeAllowed(
+  sessionId: string,
+  mode: SessionMode,
+  { error, dispatchSkipped }: RuntimeCallFailure,
+): boolean {
+  const { code, details } = error;
+  if (dispatchSkipped || code !== "invalid_state" || details?.state === "uncertain") return false;
+  return (
+    MovingSchema.safeParse(details).data?.session_id !== sessionId && findSession(sessionId)?.mode !== mode
+  );
 }

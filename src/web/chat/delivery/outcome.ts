@@ -3,6 +3,7 @@ import { APP_UPDATED_FAILURE, type RuntimeErrorData } from "@mivo/shared/runtime
 import { z } from "zod";
 import { findChat } from "../../stores/records";
 import { getSendQueue, setSendFailure, setSendRecovered } from "../../stores/send-queue";
+import { getSessionEvents } from "../../stores/session-events";
 import { childStop } from "../../stores/stops";
 import { continuationBlocksWork } from "./continuation/rules";
 
@@ -84,4 +85,20 @@ export async function withRecoveredKept(chatId: string, run: () => Promise<SendR
   const result = await run();
   if (result.ok && recovered && !getSendQueue(chatId).recovered) setSendRecovered(chatId, recovered);
   return result;
+}
+
+/** The details of an unconfirmed delivery. */
+const DeliveryReceiptSchema = z.looseObject({ chat_id: z.string(), session_id: z.string(), key: z.string() });
+
+/** Whether the message has turned up in any session of its chat. */
+export function deliveryConfirmed(details: unknown): boolean {
+  const receipt = DeliveryReceiptSchema.safeParse(details).data;
+  if (!receipt) return false;
+  const sessions = new Set([receipt.session_id, ...(findChat(receipt.chat_id)?.value.session_ids ?? [])]);
+  return [...sessions].some((id) =>
+    getSessionEvents(id).findLast(
+      ({ type, payload }) =>
+        type === "user_message" && payload.source === "send" && payload.key === receipt.key,
+    ),
+  );
 }

@@ -1,11 +1,11 @@
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { useState } from "react";
 import { currentRuntime } from "../../stores/current-runtime";
+import { createMessage } from "../../stores/message";
 import { type InsteadText, type PermissionDecision, setPermissionDecision } from "../../stores/send-queue";
 import { sendToChat } from "./attempt";
 import { chatCommandFailed, offlineFailure, type SendResult, sendSucceeded } from "./outcome";
 import { readSessionStatus, statusFreshnessCheck } from "./status-check";
-import { writeMessage } from "./write-message";
 
 interface PermissionReply {
   readonly request_id: string;
@@ -50,7 +50,7 @@ export async function denyWithInstead(
   // An older Runtime takes no text with the answer, so the text follows as a message.
   const denied = await sendPermissionReply(sessionId, requestId, "deny", { text, echoed: true });
   if (!denied.ok) return denied;
-  return sendToChat(sessionId, writeMessage(sessionId, text));
+  return sendToChat(sessionId, createMessage(text));
 }
 
 export async function answerPermission(

@@ -2,14 +2,13 @@ import { sentWords } from "@mivo/shared/runtime/protocol/message-words";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { currentRuntime } from "../../stores/current-runtime";
-import { findMessage, optionsForNewMessage, type SendOptions } from "../../stores/message";
+import { createMessage, findMessage, optionsForNewMessage, type SendOptions } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
 import { setDeliveryState, setSendFailure } from "../../stores/send-queue";
 import { showErrorToast } from "../../ui/toasts";
 import type { MessageDelivery, QueuedMessage } from "../transcript/model/model";
 import { sendToChat } from "./attempt";
 import { readsWhileWorking } from "./steering";
-import { writeMessage } from "./write-message";
 
 // A message that waits for the coworker's work to end can go out at once, which interrupts that work.
 
@@ -80,7 +79,7 @@ export async function sendHeldMessageNow(
     draftId: composer.draftId,
     deliveryTarget: sessionId,
   };
-  const send = (steer: boolean) => sendToChat(chatId, writeMessage(chatId, text, { ...options, steer }));
+  const send = (steer: boolean) => sendToChat(chatId, createMessage(text, { ...options, steer }));
   const steered = await send(true);
   if (steered.ok) return "sent";
   if (steered.error.code === "delivery_uncertain") return "settled";

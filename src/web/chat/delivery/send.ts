@@ -14,7 +14,6 @@ import { chatInThread, othersNamed } from "./recipients";
 import { chatDoneCount } from "./thread/context";
 import { sendToMember, tellLead } from "./thread/members";
 import { notePassedOn } from "./thread/passed-on";
-import { messageToRepeat } from "./write-message";
 
 /** By message: the coworkers who have it already, while others do not. */
 const reached = new Map<string, ReadonlySet<string>>();
@@ -27,8 +26,7 @@ export function leaveOutReached(message: Message, earlier: Message): void {
 }
 
 /** Sends what the person has written in a chat to everybody for whom it is. Sent again, it goes to those who lack it. */
-export async function sendMessage(chatId: string, given: Message): Promise<SendResult> {
-  const message = messageToRepeat(chatId, given);
+export async function sendMessage(chatId: string, message: Message): Promise<SendResult> {
   const { thread_id: threadId, coworker_id: coworkerId = "" } = findChat(chatId)?.value ?? {};
   const recipients = othersNamed(chatId, message);
   if (threadId && recipients) return sendToEach(chatId, threadId, message, recipients);

@@ -16,10 +16,6 @@ import { toggleErrorToast } from "../../ui/toasts";
 
 type ChatRow = RecordRow<"chats">;
 
-/** A chat in which a coworker learns a task from the person; it can only be read afterwards. */
-export const isTrainingChat = ({ training }: Pick<Chat, "training">): boolean =>
-  training === "interview" || training === "teach";
-
 const titleFrom = (message: string): string => cutSessionTitle(shownText(message));
 
 /** What a chat is called by its first message, until it has a better title. */

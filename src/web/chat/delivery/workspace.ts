@@ -1,4 +1,5 @@
 import { type OwnPaths, ownPaths } from "@mivo/shared/coworkers/own-files";
+import { isTrainingChat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
@@ -10,7 +11,6 @@ import { limitsOf } from "../../limits/compile";
 import { findChat } from "../../stores/records";
 import { sessionFolders } from "../../stores/session-folders";
 import type { SessionPlace } from "../transcript/model/file-roles";
-import { isTrainingChat } from "./titles";
 
 // Whose a session is, and which folders it works in.
 

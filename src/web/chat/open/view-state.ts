@@ -1,4 +1,4 @@
-import type { Chat } from "@mivo/shared/records/chat";
+import { type Chat, isTrainingChat } from "@mivo/shared/records/chat";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
@@ -15,7 +15,6 @@ import { turnDoneAfter } from "../../stores/session-status";
 import { countDones } from "../../stores/turn-ends";
 import { markSessionsOpened } from "../../sync/copied-sessions";
 import { closeFocusedSession, focusChat } from "../../sync/session-follower";
-import { isTrainingChat } from "../delivery/titles";
 import { outgoingTurnIndex } from "../transcript/model/events";
 import { readSession } from "../transcript/model/turns";
 import { useReadMarkers, useResultSeen } from "./read-marks";

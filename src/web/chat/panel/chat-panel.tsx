@@ -1,4 +1,4 @@
-import type { Chat } from "@mivo/shared/records/chat";
+import { type Chat, isTrainingChat } from "@mivo/shared/records/chat";
 import { createContext, type ReactNode, Suspense, useCallback, useContext, useEffect, useRef } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useStoreSelector } from "../../hooks/use-store";
@@ -6,7 +6,6 @@ import { coworkersStore, useChatValue } from "../../stores/records";
 import { type TaskItem, useCoworkerTasks } from "../../tasks/coworker-tasks";
 import { useKeptFocus } from "../../ui/kept-focus";
 import { lazyComponent } from "../../ui/lazy-component";
-import { isTrainingChat } from "../delivery/titles";
 import type { PanelFocus } from "./side-panel";
 import { type TasksSidePanel, useTasksSidePanel } from "./state";
 import { FIXED_TABS } from "./tabs";

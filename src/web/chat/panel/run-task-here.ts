@@ -1,10 +1,10 @@
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
+import { createMessage } from "../../stores/message";
 import { saveRecord } from "../../stores/record-write";
 import type { TaskItem } from "../../tasks/coworker-tasks";
 import { runNowPrompt } from "../../tasks/run-prompt";
 import { sendToChat } from "../delivery/attempt";
-import { writeMessage } from "../delivery/write-message";
 import { useOpenChat } from "../open/open-chat";
 import type { TaskRunner } from "./chat-panel";
 
@@ -15,7 +15,7 @@ export function useRunTaskHere(): TaskRunner {
   const run = useStableCallback(({ id, name }: TaskItem) => {
     if (!chat) return;
     writing.noteSent();
-    const message = writeMessage(chatId, runNowPrompt(text, name), { author: "task" });
+    const message = createMessage(runNowPrompt(text, name), { author: "task" });
     const prepare = async () => {
       const value = { ...chat, trained_task_id: id, result_seen: false };
       await saveRecord("chats", chatId, value, chat);

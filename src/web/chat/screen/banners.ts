@@ -1,3 +1,4 @@
+import { isTrainingChat } from "@mivo/shared/records/chat";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { useHasOtherApp } from "../../engines/eligibility";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
@@ -15,7 +16,6 @@ import { type ReportStart, showErrorToast } from "../../ui/toasts";
 import { useUnconfirmedDraftRetry } from "../composer/unconfirmed-draft";
 import type { ChatBlock } from "../delivery/chat-delivery";
 import { refusingCoworkers } from "../delivery/outcome";
-import { isTrainingChat } from "../delivery/titles";
 import { useChatNotice } from "../notices/chat-notice";
 import { useClaudeFolderUpdate } from "../notices/claude-update";
 import { commandErrorBanner } from "../notices/command-error";

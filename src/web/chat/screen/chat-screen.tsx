@@ -1,4 +1,4 @@
-import type { Chat } from "@mivo/shared/records/chat";
+import { type Chat, isTrainingChat } from "@mivo/shared/records/chat";
 import { openingAuthorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { memo, type ReactNode } from "react";
 import { useLimitContext } from "../../limits/context";
@@ -7,7 +7,6 @@ import { findChat } from "../../stores/records";
 import { ScheduleLoginWatcher } from "../../tasks/start-at-login";
 import { useReadOnly } from "../../ui/read-only";
 import { AttachmentOfferProvider } from "../attachments/offer";
-import { isTrainingChat } from "../delivery/titles";
 import { type ChatPlace, OpenChatProvider, useOpenChat } from "../open/open-chat";
 import { chatSessionIds } from "../open/view-source";
 import { ChatPanelPlace, ChatPanelProvider } from "../panel/chat-panel";

@@ -1,6 +1,5 @@
 import { sendToChat } from "../../chat/delivery/attempt";
-import { writeMessage } from "../../chat/delivery/write-message";
-import { findMessage, type Message } from "../../stores/message";
+import { createMessage, findMessage, type Message } from "../../stores/message";
 import { removeRecord } from "../../stores/record-write";
 
 /** What the person has to say about a to-do. */
@@ -33,9 +32,9 @@ export const todoAnswerDeps: TodoAnswerDeps = {
 };
 
 /** The same text is the same message, which arrives once however often it is tried. */
-function messageFor(sessionId: string, text: string, earlierKey: string | null): Message {
+function messageFor(text: string, earlierKey: string | null): Message {
   const earlier = earlierKey === null ? undefined : findMessage(earlierKey);
-  return earlier?.text === text ? earlier : writeMessage(sessionId, text);
+  return earlier?.text === text ? earlier : createMessage(text);
 }
 
 /**
@@ -49,7 +48,7 @@ export async function answerTodo(
   { earlierKey, keep }: { readonly earlierKey: string | null; readonly keep: (key: string) => void },
   deps: TodoAnswerDeps = todoAnswerDeps,
 ): Promise<TodoResult> {
-  const message = messageFor(session_id, todoAnswerText(title, answer), earlierKey);
+  const message = messageFor(todoAnswerText(title, answer), earlierKey);
   keep(message.key);
   const sent = await deps.send(session_id, message);
   if (!sent.ok) return sent;

@@ -4,15 +4,14 @@ import type { CallFailureData } from "@mivo/shared/report/breadcrumbs";
 import type { BrainstormLoop } from "@mivo/shared/voice/conversation";
 import { useEffect, useState } from "react";
 import { useStableCallback } from "../../../hooks/stable-callback";
-import type { SendOptions } from "../../../stores/message";
+import { createMessage, type SendOptions } from "../../../stores/message";
 import { pressedKey } from "../../../ui/keys";
 import { dismissToastsByTitle, showErrorToast } from "../../../ui/toasts";
 import { bindBrainstormLoop } from "../../../voice/bind-loop";
 import { coworkerReplyLocale, isInsideOverlay, watchSessionForVoice } from "../../../voice/chat-adapters";
 import { keepCoworkerAwake } from "../../delivery/awake";
-import { setSpokenChat } from "../../delivery/flavour";
+import { brainstormFlavour, setSpokenChat } from "../../delivery/flavour";
 import { openingPromptFor } from "../../delivery/open-intent";
-import { writeMessage } from "../../delivery/write-message";
 import { useOpenChat } from "../../open/open-chat";
 import { submitComposerMessage } from "../send";
 import { helperActivity, subscribeHelpers, summarizeHelperWork } from "./helper-work";
@@ -41,9 +40,8 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
 
   const submit = useStableCallback((text: string, options: SendOptions) => {
     open.writing.noteSent();
-    // In a thread, whoever was called hears the person, also where another coworker leads it.
-    const mentions = chat ? [chat.coworker_id] : [];
-    const message = writeMessage(chatId, text, { ...options, mentions, steer: true });
+    const brainstorm = brainstormFlavour(chatId);
+    const message = createMessage(text, { brainstorm, ...options, steer: true });
     return new Promise<boolean>((resolve) => submitComposerMessage(open, message, ({ ok }) => resolve(ok)));
   });
   const progress = useStableCallback(() => summarizeHelperWork(chatId, activeId));

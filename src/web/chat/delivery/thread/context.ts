@@ -1,10 +1,5 @@
-import {
-  messageBody,
-  THREAD_CONTEXT_END,
-  THREAD_CONTEXT_START,
-} from "@mivo/shared/runtime/protocol/message-markers";
+import { THREAD_CONTEXT_END, THREAD_CONTEXT_START } from "@mivo/shared/runtime/protocol/message-markers";
 import { onAppDataReset } from "../../../stores/lifecycle";
-import type { ThreadContext } from "../../../stores/message";
 import { findChat, findThread } from "../../../stores/records";
 import { getSessionEvents } from "../../../stores/session-events";
 import { countDones } from "../../../stores/turn-ends";
@@ -37,11 +32,15 @@ export function leadsThread(chatId: string): boolean {
   return thread !== undefined && thread.value.lead_coworker_id === chat?.coworker_id;
 }
 
-/** What a message to the lead tells beside its text: undefined outside threads, null where there is nothing new. */
-export function threadContextFor(chatId: string, text: string): ThreadContext | null | undefined {
-  const threadId = findChat(chatId)?.value.thread_id;
-  if (!threadId) return undefined;
-  const messages = unseen.get(threadId) ?? [];
+/** A message behind what was said in its thread, and the keys of what that was. */
+interface ThreadContext {
+  readonly message: string;
+  readonly keys: readonly string[];
+}
+
+/** What the lead of a thread is told with its next message; null for everybody else, and where there is nothing new. */
+export function threadContextFor(chatId: string, text: string): ThreadContext | null {
+  const messages = leadsThread(chatId) ? (unseen.get(findChat(chatId)?.value.thread_id ?? "") ?? []) : [];
   if (messages.length === 0) return null;
   const lines = messages.map((message) => JSON.stringify({ sender: message.sender, text: message.text }));
   return {
@@ -50,20 +49,10 @@ export function threadContextFor(chatId: string, text: string): ThreadContext | 
   };
 }
 
-/** What a message told of its thread, by its text in the session's log; undefined where that was nothing. */
-export function threadContextFromText(text: string): ThreadContext | undefined {
-  const body = messageBody(text);
-  const before = text.slice(0, text.length - body.length);
-  const start = before.indexOf(THREAD_CONTEXT_START);
-  const end = before.indexOf(THREAD_CONTEXT_END, start);
-  if (start === -1 || end === -1) return undefined;
-  return { message: before.slice(start, end) + THREAD_CONTEXT_END + body, keys: [] };
-}
-
-export function consumeThreadContext(chatId: string, context: ThreadContext | null | undefined): void {
-  const threadId = findChat(chatId)?.value.thread_id;
-  if (!context || !threadId) return;
-  const rest = (unseen.get(threadId) ?? []).filter(({ key }) => !context.keys.includes(key));
+/** The lead has been told. */
+export function consumeThreadContext(chatId: string, { keys }: ThreadContext): void {
+  const threadId = findChat(chatId)?.value.thread_id ?? "";
+  const rest = (unseen.get(threadId) ?? []).filter(({ key }) => !keys.includes(key));
   if (rest.length > 0) unseen.set(threadId, rest);
   else unseen.delete(threadId);
 }

@@ -4,9 +4,9 @@ import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { openingAuthorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { FOLDER_LIMITS_NEED_UPDATE } from "../../../engines/apps/folder-limits";
+import { createMessage } from "../../../stores/message";
 import { sendToChat } from "../attempt";
 import { chatCommandFailed, type SendResult } from "../outcome";
-import { writeMessage } from "../write-message";
 
 // A chat's first message goes out with the start of its session, whose log tells what became of it. Earlier versions left
 // one out of the log that its AI app could not take: there the chat's record says what to send again.
@@ -46,7 +46,7 @@ export function firstDeliveryFailure(
 /** Sends the first message again, under its own key; once it is in the log, the record keeps nothing of it. */
 async function retryFirstDelivery(chatId: string, chat: Chat, retry: Retry): Promise<SendResult> {
   const author = openingAuthorOf(chat);
-  const message = writeMessage(chatId, retry.message, {
+  const message = createMessage(retry.message, {
     key: retry.key,
     attachments: retry.attachments,
     author,

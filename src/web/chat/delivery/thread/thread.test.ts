@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../../../e2e/live-stores";
 import { addHardLimit } from "../../../limits/change";
 import { currentRuntime } from "../../../stores/current-runtime";
+import { createMessage } from "../../../stores/message";
 import { saveRecord } from "../../../stores/record-write";
 import { findChat, getChats, getCoworkers, getProjects, getThreads } from "../../../stores/records";
 import { getSessionEvents } from "../../../stores/session-events";
@@ -14,8 +15,6 @@ import { focusChat } from "../../../sync/session-follower";
 import { sendMessage } from "../send";
 import type { Row } from "../start/planner";
 import { createThreadStartPlanner } from "../start/thread";
-import { writeMessage } from "../write-message";
-import { threadContextFromText } from "./context";
 import { passedOn } from "./passed-on";
 
 let stores: LiveStores;
@@ -81,8 +80,8 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   await isAtRest("Ada");
 
   const write = (from: string, text: string, ...mentions: readonly string[]) =>
-    sendMessage(from, writeMessage(from, text, { mentions }));
-  const toThree = writeMessage(chatId, "say on it", { mentions: ["Cy", "Bo", "Di"] });
+    sendMessage(from, createMessage(text, { mentions }));
+  const toThree = createMessage("say on it", { mentions: ["Cy", "Bo", "Di"] });
   expect(await sendMessage(chatId, toThree)).toMatchObject({
     ok: false,
     error: { code: "harness_not_found", details: { coworker_ids: ["Cy"] } },
@@ -106,10 +105,6 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   const [, thanks, bye] = toldTo("Ada");
   expect(thanks).toMatch(/say on it[\s\S]*say more[\s\S]*say thanks$/);
   expect(bye).toBe("say bye");
-  // Sent again after a reload, it tells the same.
-  expect(threadContextFromText(thanks ?? "")).toEqual({ message: thanks, keys: [] });
-  expect(threadContextFromText("say bye")).toBeUndefined();
-
   // On their own page a teammate gets what names nobody, and the lead hears of it.
   const bo = chatOf("Bo");
   expect(await write(bo, "say it to me")).toEqual({ ok: true });

@@ -65,8 +65,8 @@ export function outgoingTurnIndex(
   return turns;
 }
 
-export function outgoingUserMessage({ id, message, queued }: OutgoingEntry): TurnUserMessage {
-  const { key, text, personText, author, uploads, limitChange } = message;
+export function outgoingUserMessage({ id, message }: OutgoingEntry): TurnUserMessage {
+  const { key, text, personText, author, uploads } = message;
   return {
     id,
     text: shownText(text),
@@ -74,6 +74,5 @@ export function outgoingUserMessage({ id, message, queued }: OutgoingEntry): Tur
     ...(personText !== undefined && { personText }),
     ...(uploads?.length && { attachments: uploads }),
     key,
-    ...(limitChange?.changed && !queued && { limitsChanged: true as const }),
   };
 }
