@@ -1,29 +1,33 @@
 import { useEffect } from "react";
 import { appendToDraft, clearArrived, newChatDraftKey, useUnconfirmedKey } from "../../stores/drafts";
+import { useSessionLogs } from "../../stores/session-events";
 import { startsUnderway } from "../../stores/underway";
 import type { OpenChat } from "../open/open-chat";
 import { readSession } from "../transcript/model/turns";
-import { namedIn } from "./mentions";
+import type { Recipient } from "./recipients";
 
 /**
- * A page that was lost could not clear what it had sent: its message goes from the composer once the chat shows it. One
- * that is for others too stays, since they may not have it; sent again, it reaches only them.
+ * A page that was lost could not clear what it had sent: its message goes from the composer once everybody has it for whom
+ * it is. Until then it stays; sent again, it reaches only those who lack it.
  */
-export function useArrivedDraft({ chat, draft, history, source }: OpenChat): void {
+export function useArrivedDraft({ draft, history }: OpenChat, recipients: readonly Recipient[]): void {
   const key = useUnconfirmedKey(draft.id);
-  const coworkerId = chat?.coworker_id;
-  const { events, segments, status } = source;
+  const ids = key === null ? [] : recipients.flatMap(({ sessionIds }) => sessionIds);
+  const logs = useSessionLogs(ids);
+  const isSaid = (id: string) => {
+    const log = logs[ids.indexOf(id)];
+    return key !== null && log !== undefined && readSession(log).messages.get(key)?.event !== undefined;
+  };
   const hasArrived =
-    key !== null &&
+    ids.length > 0 &&
     history.ready &&
-    (status?.pending?.some((pending) => pending.key === key) ||
-      (segments?.map((segment) => segment.events) ?? [events]).some(
-        (log) => readSession(log).messages.get(key)?.event !== undefined,
-      ));
+    recipients.every(
+      ({ sessionIds, status }) =>
+        status?.pending?.some((pending) => pending.key === key) || sessionIds.some(isSaid),
+    );
   useEffect(() => {
-    const isForOthers = () => namedIn(draft.read()).some((id) => id !== coworkerId);
-    if (hasArrived && !isForOthers()) clearArrived(draft.id, key);
-  }, [hasArrived, draft, key, coworkerId]);
+    if (hasArrived && key !== null) clearArrived(draft.id, key);
+  }, [hasArrived, draft, key]);
 }
 
 /** A thread may have begun just before the page was lost, with nobody in it who has its first message yet. */

@@ -44,10 +44,10 @@ export function ChatComposer({ aside }: ChatComposerProps) {
   const { agent, archived, status, outgoing } = source;
   const isReadOnly = useReadOnly();
   const isPlain = aside === null;
-  useArrivedDraft(open);
+  const recipients = useRecipients(open);
+  useArrivedDraft(open, recipients);
   useBeginningDraft(open);
   const send = useComposerSend(open);
-  const recipients = useRecipients(open);
   const awaitedId = recipients[0]?.chatId ?? chatId;
   useEffect(() => onDraftEdit(draft.id, () => keepCoworkerAwake(awaitedId)), [awaitedId, draft.id]);
   const isForAgent = recipients.some((one) => one.chatId === chatId);

@@ -14,6 +14,7 @@ export interface Recipient {
   readonly name: string;
   /** Null where their chat begins with the message. */
   readonly chatId: string | null;
+  readonly sessionIds: readonly string[];
   /** Empty until it is known. */
   readonly harness: string;
   readonly model: string | null;
@@ -46,6 +47,7 @@ export function useRecipients({
       coworkerId,
       name: usual?.name ?? "",
       chatId: chats[index]?.id ?? null,
+      sessionIds: chats[index]?.value.session_ids ?? [],
       harness: status?.harness ?? usual?.engine ?? "",
       model: status ? status.model : (usual?.model ?? null),
       status,

@@ -9,6 +9,8 @@ import { continuationBlocksWork } from "./continuation/rules";
 
 // How a message to a coworker ended, and what the chat shows of it.
 
+const RefusingSchema = z.object({ coworker_ids: z.array(z.string()) });
+
 export interface SendFailure {
   readonly ok: false;
   readonly error: RuntimeErrorData;
@@ -44,7 +46,10 @@ export const chatIdOf = (id: string): string => findChat(id)?.id ?? id;
 export const isFirstDeliveryPending = ({ code, details }: RuntimeErrorData): boolean =>
   code === "session_busy" && details?.reason === "first_delivery_pending";
 
-/** Shows the failure in the chat, unless the person wanted it or it goes away by itself. `coworkerIds`: whose it is, where not the chat's own. */
+/**
+ * Shows the failure in the chat, unless the person wanted it or it goes away by itself. `coworkerIds`: whose it is, where
+ * the message was for others than the chat's own.
+ */
 export function chatCommandFailed(
   id: string,
   error: RuntimeErrorData,
@@ -62,7 +67,6 @@ export function chatCommandFailed(
 /** The coworkers whom a message did not reach that was for others than the chat's own; null where it was not. */
 export const refusingCoworkers = (failure: RuntimeErrorData | null): readonly string[] | null =>
   RefusingSchema.safeParse(failure?.details).data?.coworker_ids ?? null;
-const RefusingSchema = z.object({ coworker_ids: z.array(z.string()) });
 
 export function sendSucceeded(id: string): SendResult {
   setSendFailure(chatIdOf(id), null);
