@@ -55,7 +55,7 @@ export function applySessionStatuses(newest: readonly SessionStatus[]): void {
   const changed = new Map<string, SessionStatus>();
   for (const status of newest) {
     const id = status.session_id;
-    observeSessionState(id, status.state, status.last_event_at);
+    observeSessionState(id, status.state);
     const known = statuses.get(id);
     const routing = status.routing ?? known?.routing;
     const next = routing ? { ...status, routing } : status;

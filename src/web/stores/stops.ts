@@ -1,6 +1,5 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { clearLaunches, dropLaunch, noteLaunchState } from "./launches";
 import { onAppDataReset } from "./lifecycle";
 import { isEndedState } from "./session-status";
 
@@ -39,7 +38,6 @@ export function setPendingStop(sessionId: string, stop: PendingStop | null): voi
     return;
   }
   stops.set(sessionId, stop);
-  dropLaunch(sessionId);
   signals.get(sessionId)?.abort();
   signals.delete(sessionId);
   for (const [child, parent] of parents) if (parent === sessionId) inherited.set(child, stop);
@@ -64,12 +62,7 @@ export function unlinkChildStop(child: StopChild): void {
 }
 
 /** Hears of every state that the Runtime tells of a session. */
-export function observeSessionState(
-  sessionId: string,
-  state: SessionState,
-  lastEventAt: number | null = null,
-): void {
-  noteLaunchState(sessionId, state, lastEventAt);
+export function observeSessionState(sessionId: string, state: SessionState): void {
   const stop = stops.get(sessionId);
   if (!stop || !isEndedState(state)) return;
   stop.observedStopped = true;
@@ -81,5 +74,4 @@ export function clearStopTracking(): void {
   parents.clear();
   inherited.clear();
   signals.clear();
-  clearLaunches();
 }

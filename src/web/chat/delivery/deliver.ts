@@ -4,7 +4,7 @@ import {
   type RuntimeCallFailure,
 } from "@mivo/shared/runtime/calling/call";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
-import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import { type SessionMode, SessionStateSchema } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { contentBy } from "@mivo/shared/runtime/protocol/history-content";
 import { withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
@@ -14,7 +14,6 @@ import { sendLimitsRefusal } from "../../limits/chat-gates";
 import { limitContextDelivered, untoldLimits, withLimitContext } from "../../limits/context";
 import { currentRuntime } from "../../stores/current-runtime";
 import { clearArrived } from "../../stores/drafts";
-import { launchAccepted, launchStopped } from "../../stores/launches";
 import {
   addDispatch,
   boundSession,
@@ -48,7 +47,7 @@ import {
   withRecoveredKept,
 } from "./outcome";
 import { withModeRecovery } from "./recovery";
-import { resumeWithReceipt } from "./resume";
+import { resumeForMessage } from "./resume";
 import { doneSessionModeDelta } from "./session-options";
 import { refreshSessionStatus } from "./status-check";
 import { consumeThreadContext, threadContextFor } from "./thread/context";
@@ -64,6 +63,8 @@ export interface Delivery {
   readonly entryId: number;
   /** It goes to several coworkers: its draft keeps it until all have it. */
   readonly isPart: boolean;
+  /** The session that was resumed for it, which may not have shown yet. */
+  readonly resumed?: string;
 }
 
 /** One try to bring it to one session. */
@@ -100,21 +101,21 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   const change = changeOf(attempt);
   if (change === "moved") return deliverToSession(delivery);
   if (refusal) return refused(delivery, refusal);
-  if (change === "launch-stopped") {
-    const status = await refreshSessionStatus(chatId, target, client);
-    return status.ok ? deliverToSession(delivery) : refused(delivery, status.error);
-  }
-  if (change) {
-    markStarting(chatId, entryId);
-    const resumed = await resumeWithReceipt(chatId, { target, id: entryId });
-    return resumed.ok ? withRecoveredKept(chatId, () => deliverToSession(delivery)) : resumed;
-  }
+  if (change === "ended") return deliverResumed(attempt);
 
   const along = goingAlong(attempt);
   const result = await dispatch(attempt, along, client, tool);
   if (!result.ok) return afterFailure(attempt, client, result);
   noteHeard(attempt, along);
   return settle(attempt, result.data);
+}
+
+async function deliverResumed(attempt: Attempt): Promise<SendResult> {
+  const { chatId, entryId, target } = attempt;
+  markStarting(chatId, entryId);
+  const result = await resumeForMessage(chatId, target);
+  if (!result.ok) return result;
+  return withRecoveredKept(chatId, () => deliverToSession({ ...attempt, resumed: target }));
 }
 
 const refused = ({ chatId }: Delivery, error: RuntimeErrorData) => chatCommandFailed(chatId, error);
@@ -183,6 +184,12 @@ async function afterFailure(
     if (await restartInProjectFolder(chatId, target, client, error))
       return withRecoveredKept(chatId, () => deliverToSession(attempt));
   }
+  // Its end has not shown here yet.
+  const state = SessionStateSchema.safeParse(error.details?.state).data;
+  if (error.code === "invalid_state" && state && isEndedState(state) && attempt.resumed !== target) {
+    await refreshSessionStatus(chatId, target, client);
+    return deliverResumed(attempt);
+  }
   if (isFirstDeliveryPending(error) && (await mivoSpokeFirst(attempt, client)))
     return deliverToSession(attempt);
   if (error.code !== "session_busy") return refused(attempt, error);
@@ -209,12 +216,11 @@ async function mivoSpokeFirst({ chatId, target }: Attempt, client: RuntimeCaller
 }
 
 /** What has happened to the session, so that the message cannot simply go to it. */
-function changeOf({ chatId, message, target }: Attempt): "moved" | "launch-stopped" | "ended" | null {
+function changeOf({ chatId, message, target, resumed }: Attempt): "moved" | "ended" | null {
   if (boundSession(message, chatId) !== undefined) return null;
   if (activeSessionOf(chatId) !== target) return "moved";
-  if (launchStopped(target)) return "launch-stopped";
   const state = sessionState(target);
-  return state && isEndedState(state) && !launchAccepted(target) ? "ended" : null;
+  return state && isEndedState(state) && resumed !== target ? "ended" : null;
 }
 
 /** The session has the message; without an outcome, its own log says so. */

@@ -6,7 +6,6 @@ import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { accountStore } from "../../stores/account";
 import { hasCurrentAppApi } from "../../stores/connection";
 import { currentRuntime } from "../../stores/current-runtime";
-import { launchObserver } from "../../stores/launches";
 import { activeSessionOf } from "../../stores/records";
 import { applySessionStatus, findSession, getSessionStatus } from "../../stores/sessions";
 
@@ -33,7 +32,6 @@ export function readSessionStatus(
 export function statusFreshnessCheck(sessionId: string): (status: SessionStatus) => boolean {
   const listed = findSession(sessionId);
   const known = getSessionStatus(sessionId);
-  const mayApply = launchObserver(sessionId);
   return (status) => {
     if (status.session_id !== sessionId) return false;
     const latest = lastEventAt(sessionId);
@@ -41,7 +39,6 @@ export function statusFreshnessCheck(sessionId: string): (status: SessionStatus)
     if (at !== null && latest !== null && at < latest) return false;
     const hasChanged = findSession(sessionId) !== listed || getSessionStatus(sessionId) !== known;
     if (hasChanged && (at === null || at === latest)) return false;
-    if (!mayApply(status.state)) return false;
     applySessionStatus(status);
     return true;
   };
