@@ -4,7 +4,6 @@ import { sameElements } from "@mivo/shared/values/equality";
 import { createKeyedStore, useKeyedStore, useKeyedValues } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
 import type { Message } from "./message";
-import { unlinkChildStop } from "./stops";
 
 // What the person sent or queued, by chat, until the session's own events tell of it. Nothing of it is saved.
 
@@ -114,7 +113,6 @@ export function updateOutgoingMessage(
   deliveryState?: DeliveryState,
   queueTarget?: string,
 ): void {
-  unlinkChildStop(id);
   const queue = getSendQueue(chatId);
   const entry = queue.messages.find((message) => message.id === id);
   if (!entry) return;

@@ -1,12 +1,11 @@
 import { expect, it } from "vitest";
-import { done, failed as error, eventsOf, type Step, said, uuid, text as wrote } from "./sample-session";
+import { done, failed as error, eventsOf, type Step, text as wrote } from "./sample-session";
 import {
   failureNoticeKey,
   failureReportFields,
   latestBusyRetry,
   sessionStatusDescriptor,
   stoppedByRestart,
-  submissionFinished,
   turnDoneAfter,
 } from "./session-status";
 
@@ -15,8 +14,6 @@ const log = (...steps: readonly Step[]) => eventsOf(steps);
 const text = wrote("Hello");
 const busy: Step = ["retrying", { reason: "busy", attempt: 2, next_retry_at: 99, provider: "Maker" }];
 const overloaded: Step = ["retrying", { reason: "provider_capacity", attempt: 1, delay_ms: 5 }];
-const KEY = 7;
-const message = (key?: number, in_turn?: true) => said("Go on", key, { in_turn });
 
 it.each([
   ["running", true, true, false, "status.archived", null],
@@ -52,15 +49,6 @@ it.each([
   [log(done, text), null, 0, false],
 ])("knows whether a turn is done (%#)", (events, lastEventAt, afterSeq, expected) => {
   expect(turnDoneAfter(events, lastEventAt, afterSeq)).toBe(expected);
-});
-
-it.each([
-  [log(message(KEY), text, message(KEY, true), done, message()), true],
-  [log(message(KEY), error("Broken"), done), false],
-  [log(message(KEY), message(), done), false],
-  [log(message(), done), false],
-])("knows whether a submission is finished (%#)", (events, expected) => {
-  expect(submissionFinished(events, { seq: 0, submissionKey: uuid(KEY) })).toBe(expected);
 });
 
 it("says why a session failed", () => {

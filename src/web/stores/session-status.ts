@@ -9,7 +9,6 @@ import {
 } from "@mivo/shared/runtime/session-work";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { EventLog } from "./event-log";
-import { beginsTurn, settlesMessage } from "./turn-ends";
 
 // What a session's state means to the person, worked out from its status and its events.
 
@@ -195,25 +194,4 @@ export function turnDoneAfter(events: EventLog, lastEventAt: number | null, afte
   if (lastEventAt !== null && lastEventAt > (events.at(-1)?.at ?? 0)) return false;
   const last = events.findLast(({ type }) => TELLS_TURN.has(type));
   return last?.type === "done" && last.seq > afterSeq;
-}
-
-export interface Submission {
-  readonly seq: number;
-  readonly submissionKey?: string;
-}
-
-/** Whether the turn that began with the submitted message is done. */
-export function submissionFinished(events: EventLog, { seq, submissionKey }: Submission): boolean {
-  if (!submissionKey) return false;
-  const message = events.findLast(
-    (event) => event.seq > seq && beginsTurn(event) && event.payload.key === submissionKey,
-  );
-  if (!message) return false;
-  let firstEnd: SessionEvent | undefined;
-  for (let index = events.length - 1; index >= 0; index -= 1) {
-    const event = events.at(index);
-    if (!event || event.seq <= message.seq) break;
-    if (settlesMessage(event) || beginsTurn(event)) firstEnd = event;
-  }
-  return firstEnd?.type === "done";
 }

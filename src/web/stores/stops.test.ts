@@ -1,12 +1,11 @@
 import { beforeEach, expect, it } from "vitest";
 import {
   clearStopTracking,
-  linkChildStop,
   observeSessionState,
   type PendingStop,
   pendingStop,
   setPendingStop,
-  unlinkChildStop,
+  stopSignal,
 } from "./stops";
 
 beforeEach(clearStopTracking);
@@ -34,19 +33,9 @@ it("keeps a stop until it was answered and the session was seen to end, in eithe
   expect(pendingStop("s")).toBeUndefined();
 });
 
-it("stops what is in delivery when the request comes, not what follows its answer", () => {
+it("stops what is in delivery when the request comes, not what sets out afterwards", () => {
   const stop = newStop();
-  linkChildStop("s", "before");
+  const before = stopSignal("s");
   setPendingStop("s", stop);
-  linkChildStop("s", "during");
-  stop.pending = false;
-  linkChildStop("s", "after");
-  setPendingStop("s", null);
-  expect(["before", "during", "after"].map((child) => pendingStop("s", child))).toEqual([
-    stop,
-    stop,
-    undefined,
-  ]);
-  unlinkChildStop("before");
-  expect(pendingStop("s", "before")).toBeUndefined();
+  expect([before.aborted, before.reason, stopSignal("s").aborted]).toEqual([true, stop, false]);
 });

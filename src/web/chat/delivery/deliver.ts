@@ -31,7 +31,7 @@ import {
 } from "../../stores/send-queue";
 import { isEndedState } from "../../stores/session-status";
 import { findSession, getSessionStatus, sessionState, subscribeSessionStatuses } from "../../stores/sessions";
-import { childStop, linkChildStop } from "../../stores/stops";
+import { stopSignal } from "../../stores/stops";
 import { MovingSchema, recoverChatLineage } from "./continuation/lineage";
 import { settleBrainstormFlavour } from "./flavour";
 import { restartInProjectFolder } from "./folder-restart";
@@ -63,6 +63,8 @@ export interface Delivery {
   readonly entryId: number;
   /** It goes to several coworkers: its draft keeps it until all have it. */
   readonly isPart: boolean;
+  /** Aborts when the person stops the session that it is on its way to. */
+  readonly signal: AbortSignal;
   /** The session that was resumed for it, which may not have shown yet. */
   readonly resumed?: string;
 }
@@ -79,15 +81,14 @@ interface Attempt extends Delivery {
  * person's mind, is looked at again right before the message goes out; where it did change, all begins anew.
  */
 export async function deliverToSession(delivery: Delivery): Promise<SendResult> {
-  const { chatId, message, entryId } = delivery;
+  const { chatId, message, signal } = delivery;
   const bound = boundSession(message, chatId);
   const target = bound ?? activeSessionOf(chatId);
   const attempt: Attempt = { ...delivery, target, isBound: bound !== undefined };
   const { isBound } = attempt;
 
-  linkChildStop(target, entryId);
   if (isBound && deliveryConfirmed(receiptOf(attempt))) return settle(attempt);
-  const stopped = await stopOutcome(chatId, entryId);
+  const stopped = await stopOutcome(chatId, signal);
   if (stopped) return stopped;
   const client = currentRuntime();
   if (!client) return isBound ? leftUncertain(attempt) : refused(delivery, NO_ANSWER);
@@ -96,10 +97,11 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   const tool = deliveryTool(target, message);
   const refusal =
     (await checkSessionWorkspace(target, tool !== "steer")) ?? (await sendLimitsRefusal(target));
-  const stoppedMeanwhile = await stopOutcome(chatId, entryId);
+  const stoppedMeanwhile = await stopOutcome(chatId, signal);
   if (stoppedMeanwhile) return stoppedMeanwhile;
   const change = changeOf(attempt);
-  if (change === "moved") return deliverToSession(delivery);
+  if (change === "moved")
+    return deliverToSession({ ...delivery, signal: stopSignal(activeSessionOf(chatId)) });
   if (refusal) return refused(delivery, refusal);
   if (change === "ended") return deliverResumed(attempt);
 
@@ -111,9 +113,9 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
 }
 
 async function deliverResumed(attempt: Attempt): Promise<SendResult> {
-  const { chatId, entryId, target } = attempt;
+  const { chatId, entryId, target, signal } = attempt;
   markStarting(chatId, entryId);
-  const result = await resumeForMessage(chatId, target);
+  const result = await resumeForMessage(chatId, target, signal);
   if (!result.ok) return result;
   return withRecoveredKept(chatId, () => deliverToSession({ ...attempt, resumed: target }));
 }
@@ -138,7 +140,7 @@ const isUncertain = ({ isBound }: Attempt, { error, definitiveRefusal }: Runtime
 
 /** Sends the message, with the chat's mode where the session has another one. */
 async function dispatch(attempt: Attempt, along: Along, client: RuntimeCaller, tool: DeliveryTool) {
-  const { chatId, message, entryId, target, isBound } = attempt;
+  const { chatId, message, target, isBound, signal } = attempt;
   const payload = sendPayload(attempt, along);
   const { mode } =
     tool === "steer" ? {} : (standingDispatch(message, chatId) ?? doneSessionModeDelta(target));
@@ -147,7 +149,7 @@ async function dispatch(attempt: Attempt, along: Along, client: RuntimeCaller, t
     let note: ReturnType<typeof addDispatch> | undefined;
     const result = await client.call(sessionTools[tool], body, {
       canDispatch() {
-        if (childStop(entryId) || changeOf(attempt)) return false;
+        if (signal.aborted || changeOf(attempt)) return false;
         const outcome = isBound ? "uncertain" : "open";
         note = addDispatch(message.key, { chatId, sessionId: target, tool, mode: body.mode, outcome });
         return true;
@@ -162,7 +164,7 @@ async function dispatch(attempt: Attempt, along: Along, client: RuntimeCaller, t
   if (isBound) return call(body);
   const result = await withModeRecovery(chatId, call, body);
   const isOnlyTheMode = !result.ok && mode !== undefined && resendWithoutModeAllowed(target, mode, result);
-  return isOnlyTheMode && !childStop(entryId) ? call(payload) : result;
+  return isOnlyTheMode && !signal.aborted ? call(payload) : result;
 }
 
 /** What became of a message whose call failed: it may have arrived all the same, or have to go elsewhere. */

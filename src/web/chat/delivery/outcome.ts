@@ -4,7 +4,7 @@ import { z } from "zod";
 import { findChat } from "../../stores/records";
 import { getSendQueue, setSendFailure, setSendRecovered } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
-import { childStop } from "../../stores/stops";
+import type { PendingStop } from "../../stores/stops";
 import { continuationBlocksWork } from "./continuation/rules";
 
 // How a message to a coworker ended, and what the chat shows of it.
@@ -76,10 +76,9 @@ export function sendSucceeded(id: string): SendResult {
 export const offlineFailure = (id: string): SendFailure => chatCommandFailed(id, NO_ANSWER);
 
 /** Where the message was stopped on its way, waits for that; its text stays for another try. */
-export async function stopOutcome(chatId: string, entryId: number): Promise<SendFailure | null> {
-  const stop = childStop(entryId);
-  if (!stop) return null;
-  const error = await stop.outcome;
+export async function stopOutcome(chatId: string, signal: AbortSignal): Promise<SendFailure | null> {
+  if (!signal.aborted) return null;
+  const error = await (signal.reason as PendingStop).outcome;
   return chatCommandFailed(chatId, error ?? EXPLICIT_STOP_ERROR);
 }
 

@@ -6,7 +6,7 @@ import { resumeLimitsRefusal } from "../../limits/chat-gates";
 import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf } from "../../stores/records";
 import { sessionState } from "../../stores/sessions";
-import { pendingStop, setPendingStop, stopSignal } from "../../stores/stops";
+import { pendingStop, setPendingStop } from "../../stores/stops";
 import { recoverChatLineage } from "./continuation/lineage";
 import { continuationBlocksWork } from "./continuation/rules";
 import { restartInProjectFolder } from "./folder-restart";
@@ -33,9 +33,9 @@ export async function resumeStart(id: string, signal?: AbortSignal): Promise<Sen
   return resume(chatIdOf(id), signal, { again: true });
 }
 
-/** Has a session that has ended take the message that goes to it, unless the person stops that. */
-export const resumeForMessage = (chatId: string, session: string): Promise<SendResult> =>
-  resume(chatId, stopSignal(session), {}, session);
+/** Has a session that has ended take the message that goes to it, unless that is stopped. */
+export const resumeForMessage = (chatId: string, session: string, signal: AbortSignal): Promise<SendResult> =>
+  resume(chatId, signal, {}, session);
 
 /** `ended`: the session that is to be resumed only where it has ended and the chat still goes on in it. */
 async function resume(
