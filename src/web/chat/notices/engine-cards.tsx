@@ -202,7 +202,11 @@ const lastEndOf = logReducer<number | undefined>(undefined, (known, event) =>
 );
 
 /** Whether the chat's AI app lacks its sign-in, by what it said last and by the list of AI apps. */
-export function useEngineSignIn({ harness, events, failure }: ChatNoticeInput): EngineSignIn {
+export function useEngineSignIn({
+  harness,
+  events,
+  failure,
+}: Pick<ChatNoticeInput, "harness" | "events" | "failure">): EngineSignIn {
   const { harnesses } = useHarnesses();
   const isLoggingIn = useEngineInstallFinish().get(harness)?.state === "loggingIn";
   const signedInAt = useStoreSelector(settingsStore, (settings) => settings?.signed_in_at?.[harness] ?? 0);
