@@ -66,7 +66,7 @@ it.each<[string, Partial<ChatContinuationState>, object | null]>([
     { detail: "chat.continuation.noApp.missing ChatGPT", extra: { track: "chat.rateLimit.chooseApp" } },
   ],
   [
-    "an app that is here, but not connected with Mivo",
+    "an app that is here, but not connected to Mivo",
     { error: candidates({ claude: "not_installed" }), selection: SELECTION },
     {
       detail: "chat.continuation.noApp.unconnected Claude",

@@ -373,7 +373,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.composer.loggedOut": "Log in to {engine} to start",
   "chat.composer.send": "Send",
   "chat.composer.sending": "Sending…",
-  "chat.composer.stillSending": "Still sending. This takes longer than usual.",
+  "chat.composer.stillSending": "Still sending. This is taking longer than usual.",
   "chat.composer.stop": "Stop {agent}",
   "chat.capacity.stop": "Stop",
   "chat.capacity.title": "Open chats using the available spaces",

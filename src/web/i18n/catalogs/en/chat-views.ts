@@ -9,7 +9,7 @@ export const EN_CHAT_VIEWS = {
     "It may have been moved, renamed or deleted. Choose where the folder is now, and {agent} goes on there.",
   "chat.continuation.noApp.missing": "{engine} isn’t installed; choose another AI app.",
   "chat.continuation.noApp.unconnected":
-    "{engine} is installed, but isn’t connected with Mivo yet; connect it in Settings.",
+    "{engine} is installed, but isn’t connected to Mivo yet; connect it in Settings.",
   "chat.continuation.noApp.disabled": "{engine} is turned off; turn it on in Settings.",
   "chat.continuation.noApp.capability": "{engine} can’t do this work; choose another AI app.",
   "chat.continuation.noApp.unselected": "Select {engine} in Settings to continue.",

@@ -107,7 +107,7 @@ export const EN_ERRORS = {
   "errors.command.invalid_state.body": "Report the problem so we can investigate.",
   "errors.command.permission_not_found.title": "That request for {agent} has already closed",
   "errors.command.permission_not_found.body": "Nothing more to approve. {agent} has moved on.",
-  "errors.command.noAdapter.title": "{agent}’s AI app isn’t connected with Mivo",
+  "errors.command.noAdapter.title": "{agent}’s AI app isn’t connected to Mivo",
   "errors.command.noAdapter.body": "Connect it on the AI apps page, then let {agent} try again.",
   "errors.command.harness_not_installed.title": "{agent}’s AI app isn’t installed",
   "errors.command.harness_not_installed.body": "Install it on the AI apps page, then let {agent} try again.",

@@ -22,7 +22,7 @@ export const EN_LIMITS = {
   "limits.compile.composerWaiting": "Waiting for this chat’s limits to get ready…",
   "limits.compile.composerFailed": "Try again to get this chat’s limits ready",
   "limits.noFence":
-    "Mivo can’t keep whole folders from the programs that teammates start on this computer, so it asks you about more of them. To be asked less, install “bubblewrap” and start Mivo again.",
+    "Mivo can’t keep the programs that teammates start out of whole folders, so it asks you about them more often. To be asked less, install “bubblewrap” and start Mivo again.",
   "limits.coworker.body":
     "Things {agent} may never do, or only after asking you. Mivo enforces what it can check; your teammates are told the rest.",
   "limits.coworker.emptyTitle": "No limits yet",

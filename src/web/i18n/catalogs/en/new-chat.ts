@@ -27,7 +27,7 @@ export const EN_NEW_CHAT = {
   "newChat.ineligible.logIn": "Log in to {engine}",
   "newChat.ineligible.openEngines": "Open AI apps",
   "newChat.ineligible.disabled": "This AI app is turned off",
-  "newChat.ineligible.unconnected": "This AI app is installed, but isn’t connected with Mivo yet",
+  "newChat.ineligible.unconnected": "This AI app is installed, but isn’t connected to Mivo yet",
   "newChat.ineligible.notInstalled": "This AI app isn’t installed",
   "newChat.ineligible.unhealthy": "This AI app isn’t responding",
   "newChat.ineligible.loggedOut": "Log in to this AI app first",

@@ -4,8 +4,8 @@ import type { Translation } from "../join";
 export const NB_BRAINSTORM: Translation<typeof EN_BRAINSTORM> = {
   "brainstorm.voice.turnOn": "Ring {agent}",
   "brainstorm.voice.turnOnTooltip": "Snakk i stedet for å skrive. {agent} jobber videre og svarer høyt.",
-  "brainstorm.voice.turnOff": "Avslutt samtalen",
-  "brainstorm.voice.turnOffTooltip": "Avslutt samtalen (Esc)",
+  "brainstorm.voice.turnOff": "Avslutt anropet",
+  "brainstorm.voice.turnOffTooltip": "Avslutt anropet (Esc)",
   "brainstorm.voice.keyboard": "Skriv en melding",
   "brainstorm.voice.keyboardTooltip": "Skriv eller lim inn i stedet for å snakke",
   "brainstorm.voice.keyboardCloseTooltip": "Tilbake til å snakke (Esc)",

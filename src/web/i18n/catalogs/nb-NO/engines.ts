@@ -28,7 +28,7 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
     "Du er logget inn, men Mivo fikk ikke bekreftet hvilken GitHub-konto det er",
   "engines.signIn.endedReconnect": "Mivos tilkobling startet på nytt, så innloggingen stoppet. Prøv igjen.",
   "engines.signIn.endedTimeout": "Innloggingen tok for lang tid, så den stoppet. Prøv igjen.",
-  "engines.signIn.guide": "Slik logger du på",
+  "engines.signIn.guide": "Slik logger du inn",
   "engines.status.loading": "Laster…",
   "engines.status.prerequisite": "Må settes opp",
   "engines.status.finishing": "Fullfører…",
@@ -42,7 +42,7 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.install.adapter": "Laster ned det som kobler {engine} til Mivo…",
   "engines.connect.failedTitle": "{engine} er ikke koblet til ennå",
   "engines.connect.reason":
-    "{engine} er installert, men Mivo kunne ikke laste ned det som kobler dem sammen. Sjekk internettforbindelsen, og prøv igjen.",
+    "{engine} er installert, men Mivo kunne ikke laste ned det som kobler dem sammen. Sjekk nettilkoblingen, og prøv igjen.",
   "engines.status.notInstalled": "Ikke installert",
   "engines.status.unchecked": "Kunne ikke sjekkes",
   "engines.status.unsupported": "Støttes ikke",

@@ -9,9 +9,9 @@ export const NB_FIRST_RUN: Translation<typeof EN_FIRST_RUN> = {
   "firstRun.steps.permissions": "Mac-tillatelser",
   "firstRun.notice": `Vi registrerer hvordan du bruker Mivo, og får en rapport når den krasjer, slik at den fortsetter å virke for deg. Vil du reservere deg, kan du skrive til ${CONTACT_EMAIL}.`,
   "firstRun.mivo.instructions": "Hjelp med daglige oppgaver",
-  "firstRun.mivo.chatTitle": "Chat med Mivo",
+  "firstRun.mivo.chatTitle": "Samtale med Mivo",
   "firstRun.mivo.failed": "Mivo kunne ikke åpne samtalen din. Prøv igjen.",
-  "firstRun.coworker.chatTitle": "Chat med {agent}",
+  "firstRun.coworker.chatTitle": "Samtale med {agent}",
   "firstRun.permissions.title": "Sett opp Mac-tillatelser",
   "firstRun.permissions.body": "Velg hvilke tillatelser du vil gi. Alle er valgfrie.",
   "firstRun.permissions.notifications":

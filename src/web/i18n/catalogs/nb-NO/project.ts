@@ -35,7 +35,7 @@ export const NB_PROJECT: Translation<typeof EN_PROJECT> = {
     "{count, plural, other {{names} fulgte med denne mappen og er allerede satt opp for den. Vil du ta med {names} i prosjektet?}}",
   "project.reuse.failed": "Mivo kunne ikke legge til {names}. Prøv igjen.",
   "project.reuse.failedTitle": "Kunne ikke legge til teamkolleger",
-  "project.reuse.accept": "{count, plural, one {Ta den med} other {Ta dem med}}",
+  "project.reuse.accept": "{count, plural, one {Ta med} other {Ta med alle}}",
   "project.reuse.dismiss": "Avvis",
   "project.reuse.later": "Ikke nå",
   "project.secrets.intro":
@@ -121,7 +121,7 @@ export const NB_PROJECT: Translation<typeof EN_PROJECT> = {
     "Mivo kunne ikke lagre endringen. Notatet ditt ligger fortsatt her, så du kan prøve igjen.",
   "project.memory.failedTitle": "Notatet ditt ble ikke lagret",
   "project.memory.removeTitle": "Vil du fjerne dette notatet?",
-  "project.memory.removeBody": "Teamkollegaene dine husker det ikke lenger i dette prosjektet.",
+  "project.memory.removeBody": "Teamkollegene dine husker det ikke lenger i dette prosjektet.",
   "project.lead.promoted": "{lead} er nå prosjektleder.",
   "project.lead.failed": "Kunne ikke bytte prosjektleder. Velg en teamkollega for å prøve igjen.",
   "project.lead.failedTitle": "Prosjektlederen ble ikke byttet",

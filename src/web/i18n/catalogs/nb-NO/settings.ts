@@ -20,7 +20,7 @@ export const NB_SETTINGS: Translation<typeof EN_SETTINGS> = {
   "settings.enterKey.newline": "Enter legger til en linje",
   "settings.enterKey.send": "Enter sender",
   "settings.notifications.title": "Varsler",
-  "settings.startAtLogin.label": "Start Mivo når jeg logger inn",
+  "settings.startAtLogin.label": "Start Mivo når jeg logger på datamaskinen",
   "settings.account.title": "Konto",
   "settings.account.provider": "Logget inn med {provider}",
   "settings.account.manage": "Administrer",

@@ -72,9 +72,9 @@ export const NB_SKILLS: Translation<typeof EN_SKILLS> = {
   "skills.login.remoteTitle": "Starte Mivo når du logger på {computer}?",
   "skills.login.remoteBody":
     "Planlagte oppgaver kjører bare mens Mivo er åpen på {computer}. Hvis Mivo starter når du logger på, kjører de til rett tid.",
-  "skills.login.accept": "Start ved innlogging",
+  "skills.login.accept": "Start ved pålogging",
   "skills.login.decline": "Ikke nå",
-  "skills.login.notOn": "Mivo starter ikke når du logger inn",
-  "skills.login.notOff": "Mivo starter fortsatt når du logger inn",
+  "skills.login.notOn": "Mivo starter ikke når du logger på datamaskinen",
+  "skills.login.notOff": "Mivo starter fortsatt når du logger på datamaskinen",
   "skills.login.failed": "Mivo kunne ikke endre dette på datamaskinen din.",
 };

@@ -88,7 +88,7 @@ export const PT_MARKETPLACE: Translation<typeof EN_MARKETPLACE> = {
   "marketplace.publishNow": "Publicar agora",
   "marketplace.submitting": "Publicando…",
   "marketplace.submittingBody":
-    "Mivo está enviando esta cópia. A versão pública continua vinculada a estes arquivos.",
+    "O Mivo está enviando esta cópia. A versão pública continua vinculada a estes arquivos.",
   "marketplace.published": "Publicado",
   "marketplace.publishedBody": "Sua versão agora é pública. Outras pessoas podem encontrá-la e instalá-la.",
   "marketplace.viewListing": "Ver item publicado",

@@ -16,7 +16,7 @@ export const PT_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
   "newChat.mentionHint":
     "Enter menciona a pessoa. Sem uma menção, sua mensagem vai para {agent}, que lidera a conversa.",
   "newChat.mentionHint.teammate": "Enter menciona a pessoa. Sem uma menção, sua mensagem vai para {agent}.",
-  "newChat.mentionPlaceholder": "Envie uma mensagem para {agent}, ou digite @ para mencionar alguém",
+  "newChat.mentionPlaceholder": "Escreva para {agent} ou use @ para mencionar alguém",
   "newChat.threadHeading": "Comece uma conversa em {project}",
   "newChat.selectionPending.title": "A escolha automática de app de IA está pausada",
   "newChat.ineligible.selectionPending":
@@ -40,7 +40,7 @@ export const PT_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
   "newChat.noEnabled.body":
     "Ative um app de IA em Configurações, confira se você fez login e tente novamente.",
   "newChat.modelUnavailable.body":
-    "Mivo não conseguiu escolher um modelo automaticamente. Confira a escolha do app de IA e do modelo e tente de novo.",
+    "O Mivo não conseguiu escolher um modelo automaticamente. Confira a escolha do app de IA e do modelo e tente de novo.",
   "newChat.modelUnavailable.engine": "Escolha outro modelo para {engine}.",
   "newChat.direct.note":
     "A escolha feita aqui vale só para esta conversa. Normalmente, {agent} usa o modelo padrão do {engine}. Modelos desativados em Configurações não aparecem aqui.",
@@ -59,7 +59,7 @@ export const PT_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
   "newChat.namedSkillMissing.title": "Mivo não encontrou a tarefa treinada “{skill}”",
   "newChat.skillMissing.title": "Mivo não encontrou uma tarefa treinada para este colega",
   "newChat.skillFolderMissing.title": "Mivo não encontrou a pasta de tarefas treinadas deste colega",
-  "newChat.skillsFailed.title": "Mivo não conseguiu carregar as tarefas treinadas deste colega",
+  "newChat.skillsFailed.title": "O Mivo não conseguiu carregar as tarefas treinadas deste colega",
   "newChat.skillsFailed.body": "A conversa não começou.",
   "newChat.saveFailed.title": "O Mivo não conseguiu salvar esta conversa",
   "newChat.saveFailed.body":
@@ -79,12 +79,12 @@ export const PT_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
   "newChat.folderFailed.title": "O Mivo não pode trabalhar nesta pasta",
   "newChat.folderFailed.body":
     "Talvez a pasta tenha sido movida ou excluída. Escolha outra pasta ou tente novamente.",
-  "newChat.leadSaveFailed.title": "Mivo não conseguiu salvar o responsável pelo projeto",
+  "newChat.leadSaveFailed.title": "O Mivo não conseguiu salvar o responsável pelo projeto",
   "newChat.leadSaveFailed.body":
     "A conversa não começou. Tente novamente para salvar o responsável pelo projeto e enviar sua mensagem.",
   "newChat.personal.openFolder": "Abrir pasta da conversa",
   "newChat.personal.openFailed": "O Mivo não conseguiu abrir a pasta desta conversa. Tente novamente.",
-  "newChat.draftSaveFailed.title": "Mivo não conseguiu salvar sua mensagem",
+  "newChat.draftSaveFailed.title": "O Mivo não conseguiu salvar sua mensagem",
   "newChat.draftSaveFailed.body":
     "Sua conversa não começou. Tente novamente para salvar sua mensagem e iniciar a conversa.",
 };
