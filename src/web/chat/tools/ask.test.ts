@@ -262,6 +262,8 @@ it.each<[ToolKind, tool: string, input: object, elsewhere: string | null]>([
   ["deleteFiles", "Bash", { command: "rm /home/noa/Documents/a.txt" }, "/home/noa/Documents"],
   ["deleteFiles", "Bash", { command: "rm ~/Documents/a.txt" }, "~/Documents"],
   ["deleteFiles", "Bash", { command: "rm notes/a.txt" }, null],
+  ["deleteFiles", "Bash", { command: "ls /etc; cat a; rm ~/Documents/a.txt" }, "~/Documents"],
+  ["deleteFiles", "Bash", { command: "rm /srv/a/1 /var/b/2" }, "/srv/a"],
   ["editFiles", "Write", { file_path: "/etc/hosts", content: "" }, "/etc"],
   ["editFiles", "Write", { file_path: "/home/noa/site/a.txt", content: "" }, null],
   ["deleteFiles", "delete", { paths: ["/home/noa/a/1", "/home/noa/b/2"] }, "/home/noa"],

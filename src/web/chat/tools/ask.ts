@@ -14,7 +14,15 @@ import { inOneLine } from "@mivo/shared/values/one-line";
 import { splitAtBlankLines } from "./blank-lines";
 import { readCommandInput } from "./command-input";
 import { describeToolFacts, type ToolFacts, toolInputPaths, websiteOf } from "./facts";
-import { filePlace, folderPlace, isShared, isWindowsPath, joinCwdPath, type Place } from "./file-places";
+import {
+  filePlace,
+  folderPlace,
+  isShared,
+  isWindowsPath,
+  joinCwdPath,
+  type Place,
+  relativeSegments,
+} from "./file-places";
 import { cutAtField, firstTextField, type InputEntry, inputEntries, isPlainText } from "./input-fields";
 import { msysDrivePath } from "./shell/args";
 import {
@@ -139,23 +147,46 @@ export function describeAskedFacts(
 ): ToolFacts {
   return {
     ...describeToolFacts(kind, tool, input, project),
-    elsewhere: folderElsewhere(ask, tool, input, folder),
+    elsewhere: folderElsewhere(kind, ask, tool, input, folder),
   };
 }
 
-function folderElsewhere(ask: ToolAsk, tool: string, input: string, folder: string): string | null {
+/** What a command does that was asked for or refused as a call of such a kind. */
+const INTENTS_OF_KIND: Partial<Readonly<Record<ToolKind, readonly CommandIntent[]>>> = {
+  readFiles: ["read", "list", "search"],
+  editFiles: ["write"],
+  deleteFiles: ["delete"],
+  moveFiles: ["move"],
+  installSoftware: ["install"],
+};
+
+/** Where the command does that; what else it does may lead anywhere. */
+function commandPlaces({ actions }: CommandAsk, kind: ToolKind): readonly Place[] {
+  const meant = actions.filter(({ intent }) => INTENTS_OF_KIND[kind]?.includes(intent));
+  return (meant.length === 0 ? actions : meant).map(({ place }) => place);
+}
+
+function folderElsewhere(
+  kind: ToolKind,
+  ask: ToolAsk,
+  tool: string,
+  input: string,
+  folder: string,
+): string | null {
   const places =
     ask.type === "runCommand"
-      ? ask.actions.map(({ place }) => place)
+      ? commandPlaces(ask, kind)
       : "place" in ask
         ? [ask.place]
         : toolInputPaths(tool, input).map((path) => filePlace(path, folder).place);
   const isOutside = ({ where }: Place) => where === "outside" || where === "beyond";
-  if (!places.some(isOutside)) return null;
-  return commonFolder(places.map((place) => (isOutside(place) ? place.folder : folder)));
+  const outside = places.find(isOutside);
+  if (!outside) return null;
+  // "In /" would tell nobody where it happens.
+  return commonFolder(places.map((place) => (isOutside(place) ? place.folder : folder))) || outside.folder;
 }
 
-/** The innermost folder that holds them all. */
+/** The innermost folder that holds them all; empty where that is the root. */
 function commonFolder([first = "", ...others]: readonly string[]): string {
   const separator = isWindowsPath(first) ? "\\" : "/";
   const parts = first.split(separator);
@@ -163,7 +194,7 @@ function commonFolder([first = "", ...others]: readonly string[]): string {
     const end = other.split(separator).findIndex((part, index) => part !== parts[index]);
     return end === -1 ? Math.min(length, other.split(separator).length) : Math.min(length, end);
   }, parts.length);
-  return parts.slice(0, shared).join(separator) || separator;
+  return parts.slice(0, shared).join(separator);
 }
 
 function describeSpecialTool(engine: string, tool: string, toolInput: ToolInputFields): ToolAsk | null {
@@ -303,7 +334,11 @@ export function describeCommandAsk(
   // Whoever reads what a command is for has to see that it does nothing else.
   const isInSight = preview.type === "command" && preview.whole;
   const description = isInSight ? describedAs(command, toolInput, options) : null;
-  const [change] = mostTellingFirst(actions.filter(({ intent }) => CHANGING_INTENTS.has(intent)));
+  const [change] = mostTellingFirst(
+    actions.filter(
+      (action) => CHANGING_INTENTS.has(action.intent) && !isToldBy(description, action, base.place),
+    ),
+  );
   return {
     type: "runCommand",
     place: actions.find((action) => action.place.where === "beyond")?.place ?? base.place,
@@ -314,6 +349,20 @@ export function describeCommandAsk(
     preview,
   };
 }
+
+/** "Delete the file a.txt", in any of Mivo's languages; whatever says more or less may mean something else. */
+const DELETES =
+  /^(?:delete|remove|slett|slette|fjern|excluir|exclui|apagar|remover) (?:(?:the|o) )?(?:(?:file|filen|arquivo) )?/i;
+
+/** Whether a description says only that this is deleted, in the folder of which the person reads anyway. */
+const isToldBy = (description: string | null, { intent, name, place }: PlacedAction, base: Place): boolean =>
+  intent === "delete" &&
+  name !== "" &&
+  place.where === base.where &&
+  place.folder === base.folder &&
+  description !== null &&
+  DELETES.test(description) &&
+  description.replace(DELETES, "").replace(/^([`"'])(.*)\1$/, "$2") === name;
 
 function linesPreview(written: string, cut: boolean): AskPreview {
   const text = withHiddenShown(written);
@@ -376,10 +425,11 @@ function placeAction(
   given: readonly string[] | undefined,
 ): PlacedAction {
   const path = msysDrivePath(target.path, windows);
-  const { file, place } =
-    target.kind === "file"
-      ? filePlace(path, folder)
-      : { file: commandName(command), place: folderPlace(path || null, folder) };
+  // The folder itself has no name in a sentence that says where it is.
+  const isFolder = target.kind === "folder" || relativeSegments(path, folder, windows)?.length === 0;
+  const { file, place } = !isFolder
+    ? filePlace(path, folder)
+    : { file: commandName(command), place: folderPlace(path || null, folder) };
   return { intent, name: file, place: markBeyond(place, path, folder, given) };
 }
 

@@ -52,7 +52,9 @@ function commandActionValues({ intent, name, place }: PlacedAction, home: HomeFo
 }
 
 function placeValues({ where, folder }: Place, home: HomeFolder): Readonly<Record<keyof Place, string>> {
-  return { where: where === "project" ? home : where, folder };
+  if (where === "project") return { where: home, folder };
+  // A chat without a project has none to lie outside of.
+  return { where: where === "outside" && home !== "project" ? "away" : where, folder };
 }
 
 function yesOrNo(condition: boolean): "yes" | "no" {

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { ask, call, eventsOf, result, type Step, stopped, text, uuid } from "../../stores/sample-session";
+import { answer, ask, call, eventsOf, result, type Step, stopped, text, uuid } from "../../stores/sample-session";
 import { buildTranscript } from "../transcript/model/model";
 import { inputOf } from "../transcript/model/sample-input";
 import { createStepFolder, groupSteps } from "./step-runs";
@@ -17,6 +17,12 @@ const cases: readonly [name: string, steps: readonly Step[], running: boolean, e
       "one that asks, behind others",
       [...finished("a"), ...finished("b"), call("c", "Bash", "ls"), ask(1, "Bash", "ls")],
       true,
+      ["run of 2", "step"],
+    ],
+    [
+      "one that the person declined, and which never ran",
+      [...finished("a"), ...finished("b"), call("c", "Bash", "ls"), ask(1, "Bash", "ls"), answer(1, "deny")],
+      false,
       ["run of 2", "step"],
     ],
   ];

@@ -1,4 +1,5 @@
 import type { StepItem, StepRecord, TranscriptItem } from "../transcript/model/model";
+import { isDeclined } from "./step-texts";
 
 export type ItemEntry = { readonly type: "item"; readonly item: TranscriptItem } | StepRunEntry;
 
@@ -31,6 +32,7 @@ export function isGroupableStep(item: TranscriptItem, scheduled: boolean): item 
   return (
     item.type === "step" &&
     !item.permission?.pending &&
+    !(item.permission && isDeclined(item.permission)) &&
     item.step.stoppedByApp === undefined &&
     item.step.questions === null &&
     !isLostBrowserTabGroup(item.step, scheduled)

@@ -53,7 +53,12 @@ export interface PermissionOutcome {
 }
 
 /** The person said no, so the call never ran. */
-export const isDeclined = ({ decision, settled, parentAnswered, unanswered }: PermissionOutcome): boolean =>
+export const isDeclined = ({
+  decision,
+  settled,
+  parentAnswered,
+  unanswered,
+}: Pick<PermissionRecord, "decision" | "settled" | "parentAnswered" | "unanswered">): boolean =>
   decision === "deny" && !settled && !parentAnswered && !unanswered;
 
 export function permissionOutcome(

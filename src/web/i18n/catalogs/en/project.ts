@@ -1,6 +1,6 @@
 export const EN_PROJECT = {
   "project.limits.body":
-    "Things no teammate may ever do in this project. Mivo enforces these limits: they are rules, not suggestions.",
+    "Things no teammate may ever do in this project. Mivo enforces what it can check; your teammates are told the rest.",
   "project.limits.add": "Add limit",
   "project.limits.fromCoworker": "From {agent} · {when}",
   "project.limits.addedByYou": "Added by you · {when}",
