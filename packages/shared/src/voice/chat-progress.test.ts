@@ -50,6 +50,7 @@ function watchChat(before: readonly Told[] = []) {
       },
       block: note("block"),
       finishReply: note("finish"),
+      silenceReply: note("silence"),
       progressChanged() {},
       reopenHelperWait: note("reopen"),
       settleHelperWait(check) {
@@ -103,7 +104,7 @@ it("tells a call of the answer to the person, and of what the coworker begins by
     ["pushed"],
     ["block", "9", "C.", true],
   ]);
-  chat.happens(["error"]);
+  expect(chat.happens(["interrupted"])).toEqual([["silence"], ["finish", false]]);
   chat.refuse();
   expect(chat.happens(["text", { text: "D." }], ["done"])).toEqual([["pushed"]]);
 });

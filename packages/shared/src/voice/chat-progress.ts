@@ -50,6 +50,7 @@ type Follower = Pick<
   | "admitPushedReply"
   | "block"
   | "finishReply"
+  | "silenceReply"
   | "progressChanged"
   | "reopenHelperWait"
   | "settleHelperWait"
@@ -119,8 +120,11 @@ export function watchChatProgress(
         if (isHeard) loop.block(messageId ?? String(event.seq), text, true);
         break;
       }
-      case "done":
       case "interrupted":
+        if (isHeard) loop.silenceReply();
+        endTurn(false);
+        break;
+      case "done":
       case "error":
         endTurn(event.type === "done");
         break;

@@ -183,6 +183,55 @@ it("hears who talks on while their last words are on their way", async () => {
   expect(heard.at(-1)).toBe(3 * FRAME);
 });
 
+it("falls silent when the coworker is stopped", async () => {
+  const { loop, told, state } = startCall();
+  await loop.start(true);
+  loop.block("m", "Once upon a time. There was a fox.", true);
+  await settle();
+  loop.silenceReply();
+  loop.finishReply();
+  await settle();
+  expect([state(), told]).toEqual(["listening", ["Once upon a time."]]);
+});
+
+it("goes on where the voice had failed", async () => {
+  const { loop, say, told, state, spoken } = startCall();
+  await loop.start(true);
+  loop.block("m", "One. Two.", true);
+  await settle();
+  await spoken({ ok: false, error: "engine" });
+  loop.block("n", "Three.", true);
+  loop.finishReply();
+  await settle();
+  expect([state(), told]).toEqual(["listening", ["One."]]);
+  loop.repeat(() => say("One."));
+  for (let sentence = 0; sentence < 3; sentence += 1) {
+    await settle();
+    await spoken();
+  }
+  expect([state(), told.slice(1)]).toEqual(["listening", ["One.", "Two.", "Three."]]);
+});
+
+it("tells what came of an approved step, and then answers who also said yes", async () => {
+  let waits = true;
+  const { loop, told, keys, state, says, spoken } = startCall({ waitsForPerson: () => waits });
+  await loop.start(true);
+  await says("Yes.");
+  waits = false;
+  loop.block("m", "It is deleted. The folder is empty.", true);
+  loop.finishReply();
+  await settle();
+  loop.admitReply(keys[0]);
+  loop.block("n", "Good.", true);
+  loop.finishReply();
+  await settle();
+  await spoken();
+  await spoken();
+  await spoken();
+  expect(told).toEqual(["> Yes.", "It is deleted.", "The folder is empty.", "Good."]);
+  expect(state()).toBe("listening");
+});
+
 it("can be interrupted also where it says something again", async () => {
   const { loop, say, told, state, says } = startCall();
   await loop.start();

@@ -166,7 +166,9 @@ export interface BrainstormLoop {
   /** What a message of the coworker says until now. */
   readonly block: (messageId: string, text: string, final: boolean) => void;
   readonly finishReply: (waitForHelpers?: boolean) => void;
-  /** Says once more what could not be heard. Like any other words, these can be interrupted. */
+  /** Somebody stopped the coworker: nothing more is said of what it has written. */
+  readonly silenceReply: () => void;
+  /** Says once more what could not be heard, and then what came after it. Like any other words, these can be interrupted. */
   readonly repeat: (speak: () => Promise<SpeechResult>) => void;
   readonly progressChanged: () => void;
   /** Helpers went to work again after the turn had ended. */
@@ -191,8 +193,10 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
   /** Heard while what the person said before is on its way. */
   let unheard: { readonly pcm: SoundFrame; readonly probability: number }[] = [];
   let reply: SpokenReply | null = null;
-  /** Its message had not arrived yet when the coworker began with something else. */
+  /** Its turn comes later: the coworker is still at something else, or that is still being said. */
   let parked: SpokenReply | null = null;
+  /** What was to follow where the voice failed. */
+  let unsaid: readonly Sentence[] = [];
   /** The reply whose working cue is being spoken. */
   let cueSpeaker: SpokenReply | null = null;
   /** Of the reply that ended last. */
@@ -311,11 +315,15 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
 
   // Replies
 
+  /** What the coworker writes now belongs to this one. */
+  const written = () => (parked?.admitted ? parked : reply);
+
   /** Puts another reply in the place of the current one, of which nothing more is said. */
   function follow(next: SpokenReply | null): void {
     if (reply && !stopCue(reply) && is("speaking")) cancelVoice();
     reply = next;
     lastCues = null;
+    unsaid = [];
   }
 
   /** A reply is awaited, though not before the person's words are dealt with. */
@@ -341,6 +349,7 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
     if (reply) {
       state.set("thinking");
       scheduleCue(reply);
+      void play(reply);
       return;
     }
     lastCues = { cues, stillCues, seenProgress, cuesDisabled, cueAt };
@@ -363,14 +372,14 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
       if (reply !== own) return null;
       if (result.ok) wasHeard = true;
       else if (result.error !== "missing-model") {
-        if (own.voice === next.voice) own.muted = true;
-        while (own.sentences[0]?.voice === next.voice) own.sentences.shift();
+        own.muted = true;
+        unsaid = own.sentences.splice(0);
       }
     }
   }
 
   async function play(own: SpokenReply): Promise<void> {
-    if (own.playing || !mayPlay()) return;
+    if (own !== reply || own.playing || !mayPlay()) return;
     own.playing = true;
     let wasHeard: boolean | null = null;
     try {
@@ -456,7 +465,11 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
   /** The person talks while the coworker does. */
   function interrupt(): void {
     // Who interrupts a working cue still waits for the reply.
-    if (!(reply && stopCue(reply))) follow(null);
+    if (!(reply && stopCue(reply))) {
+      const next = parked?.admitted ? parked : null;
+      if (next) parked = null;
+      follow(next);
+    }
     state.set("listening");
   }
 
@@ -530,9 +543,11 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
   ): Promise<boolean> {
     const key = crypto.randomUUID();
     const awaited = newReply(key);
-    follow(awaited);
+    // Who says "yes" to a request and approves it still hears what comes of that: their words are dealt with after it.
+    const isLater = reply?.admitted === true && !reply.done && collaborators.waitsForPerson();
+    if (!isLater) follow(awaited);
+    parked = isLater ? awaited : null;
     state.set("sending");
-    parked = null;
     let refusal: CallFailureData["reason"] | null;
     try {
       refusal = (await send(key)) ? null : "refused";
@@ -546,7 +561,10 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
       resume();
       return true;
     }
-    if (quiet) {
+    if (quiet && isLater) {
+      parked = null;
+      resume();
+    } else if (quiet) {
       follow(null);
       rest();
     } else fail({ stage: "send", reason: refusal });
@@ -618,8 +636,10 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
     admitReply(key) {
       if (parked && parked.key === key) {
         const awaited = parked;
-        parked = null;
         awaited.admitted = true;
+        // What was written before it is heard to its end.
+        if (reply?.done && (reply.playing || reply.sentences.length > 0)) return;
+        parked = null;
         awaitReply(awaited);
         scheduleCue(awaited);
       } else if (reply && !reply.admitted) {
@@ -649,8 +669,8 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
       return true;
     },
     block(messageId, text, final) {
-      const own = reply;
-      if (!own?.admitted || own.done || own.muted) return;
+      const own = written();
+      if (!own?.admitted || own.done) return;
       collaborators.replyText?.();
       const { prose, sentences, given } = speakableSentences(text, final, own.blocks.get(messageId));
       own.blocks.set(messageId, given);
@@ -664,16 +684,32 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
         own.voice.catch(() => {});
       }
       const { voice } = own;
-      own.sentences.push(...sentences.map((sentence) => ({ text: sentence, voice })));
+      const added = sentences.map((sentence) => ({ text: sentence, voice }));
+      if (own.muted) unsaid = [...unsaid, ...added];
+      else own.sentences.push(...added);
       void play(own);
     },
     finishReply,
+    silenceReply() {
+      const own = written();
+      if (!own?.admitted) return;
+      if (own === parked) {
+        parked = null;
+        follow(own);
+      }
+      own.sentences.length = 0;
+      if (!stopCue(own) && is("speaking")) cancelVoice();
+      finishReply();
+    },
     repeat(speak) {
       if (!call) return;
+      const left = unsaid;
       const own = reply ?? { ...newReply(null), done: true };
       if (!reply) awaitReply(own);
       if (stopCue(own)) own.cueAt = now() + LATER_CUE_DELAY_MS;
-      own.sentences.push({ text: "", voice: Promise.resolve(speak) });
+      unsaid = [];
+      own.muted = false;
+      own.sentences.push({ text: "", voice: Promise.resolve(speak) }, ...left);
       void play(own);
     },
     progressChanged() {
@@ -695,7 +731,7 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
   };
 
   function finishReply(waitForHelpers = false): void {
-    const own = reply;
+    const own = written();
     if (!own?.admitted) return;
     own.done = true;
     own.waitForHelpers = waitForHelpers;

@@ -23,6 +23,12 @@ it.each<[string, string, readonly string[], readonly string[]]>([
   ],
   ["a table's first line", "| a | b", [], []],
   ["no prose", "# Title\n\n```sh\nls\n```\n\n| a |\n|---|\n| b |\n\n> Said.", [], []],
+  [
+    "an hour and a name",
+    "Møtet er kl. 14 hos Mr. Smith. Greit?",
+    ["Møtet er kl. 14 hos Mr. Smith.", "Greit?"],
+    [],
+  ],
   ["a list in a list", "- One.\n  - Two.\n- Three.", ["One.", "Two.", "Three."], []],
 ])("speaks of %s", (_name, text, growing, final) => {
   expect(speakableSentences(text, false).sentences).toEqual(growing);
@@ -32,6 +38,7 @@ it.each<[string, string, readonly string[], readonly string[]]>([
 it.each([
   ["an abbreviation nobody foresaw", "Flyet går tors. 14 fra Bergen. God tur."],
   ["an abbreviation in brackets", "I tidied all (reports, lists, etc.) and moved the rest. Done."],
+  ["a list right below a paragraph", "I read it. Two things matter.\n- The contract.\n- The budget.\n\nBye."],
   ["signs that are no markup", "Go to Settings > Privacy, where 3 < 4 [see below]. Then *restart*.\n\nBye."],
   ["bold sentences and links", "**Done!** See [the plan](a.md). It is `x` **or. So** on."],
   [

@@ -34,6 +34,12 @@ const MAY_GO_ON =
 const OPEN_MARKUP =
   /(?:`|(?<![\p{L}\p{N}])\*+(?=\S)|<(?:[a-z/!?]|$)|\[[^\]]*(?:$|\]$|\]\([^)]*$|\]\[[^\]]*$)).*$/iu;
 
+/** After these a sentence goes on, whatever follows in the same line. */
+const GOES_ON = /(?<!\p{L})(?:mrs?|ms|dr|prof|sra?|approx|kl|nr|ca|dvs|tlf|f\.eks|pág|vs)\.[^\S\n]*$/iu;
+
+/** With what may be the beginning of a list, a paragraph reads as a heading until there is more of it. */
+const MAYBE_LIST = /\n[ \t>]*(?:-+|=+)[ \t]*$/;
+
 const HAS_WORDS = /[\p{L}\p{N}]/u;
 const WORD = /[\p{L}\p{N}]+/gu;
 
@@ -45,18 +51,18 @@ let segmenter: Intl.Segmenter | undefined;
  */
 export function speakableSentences(text: string, final: boolean, given = NOTHING_GIVEN): SpokenText {
   const before = text.startsWith(given.settled.text) ? given.settled : NOTHING_GIVEN.settled;
-  const root = readMarkdown(text.slice(before.text.length));
+  const written = text.slice(before.text.length);
+  const root = readMarkdown(final ? written : written.replace(MAYBE_LIST, ""));
   const isOpen = !final && endsInParagraph(root);
   const read = paragraphs(root);
   if (isOpen) read.push(read.pop()?.replace(OPEN_MARKUP, "").trimEnd() ?? "");
   const prose = joinLines(before.prose, ...read);
 
-  segmenter ??= new Intl.Segmenter("und", { granularity: "sentence" });
   const start = endOfGiven(prose, given.prose);
-  const all = Array.from(segmenter.segment(prose.slice(start)), ({ segment, index }) => ({
-    sentence: segment.trim(),
-    end: start + index + segment.length,
-  })).filter(({ sentence }) => HAS_WORDS.test(sentence));
+  const all = sentencesOf(prose.slice(start)).flatMap(({ segment, end }) => {
+    const sentence = segment.trim();
+    return HAS_WORDS.test(sentence) ? [{ sentence, end: start + end }] : [];
+  });
   const last = all.at(-1)?.sentence ?? "";
   if (isOpen && (!ENDED.test(last) || MAY_GO_ON.test(last))) all.pop();
   return {
@@ -64,6 +70,18 @@ export function speakableSentences(text: string, final: boolean, given = NOTHING
     sentences: all.map(({ sentence }) => sentence),
     given: { settled: settle(text, before, root), prose: prose.slice(0, all.at(-1)?.end ?? start) },
   };
+}
+
+function sentencesOf(prose: string) {
+  segmenter ??= new Intl.Segmenter("und", { granularity: "sentence" });
+  const sentences: { segment: string; end: number }[] = [];
+  for (const { segment, index } of segmenter.segment(prose)) {
+    const end = index + segment.length;
+    const last = sentences.at(-1);
+    if (last && GOES_ON.test(last.segment)) Object.assign(last, { segment: last.segment + segment, end });
+    else sentences.push({ segment, end });
+  }
+  return sentences;
 }
 
 const joinLines = (...lines: readonly string[]) => lines.filter(Boolean).join("\n");
