@@ -29,7 +29,7 @@ export const chatDraftKey = (chatId: string): string => `chat:${chatId}`;
 export const answerDraftKey = (requestId: string, questionId = ""): string =>
   `answer:${requestId}:${questionId}`;
 
-/** The id of the unsaved edit of a note. The view's key names the chat and the project that it belongs to. */
+/** The id of the unsaved edit of a note. The view's key names the chat that it belongs to. */
 export const noteDraftKey = (view: string): string => `note:${view}`;
 
 export const isNoteDraftOf = (draftId: string, recordId: string): boolean =>

@@ -16,6 +16,7 @@ export interface ChatSession {
   /** Which part of the session the chat's history counts. */
   readonly part: HistorySegment | undefined;
   readonly switch: EngineSwitch | undefined;
+  readonly place: TranscriptSegment["place"] | undefined;
 }
 
 export interface JoinedSegments {
@@ -34,8 +35,14 @@ export function segmentJoiner(): (sessions: readonly ChatSession[]) => JoinedSeg
     );
     const segments = sessions.map((session, index): TranscriptSegment => {
       const events = filters.get(session.sessionId)?.(session, index > 0) ?? session.log;
-      const { sessionId, harness } = session;
-      const segment = { sessionId, harness, events, ...(session.switch && { switch: session.switch }) };
+      const { sessionId, harness, place } = session;
+      const segment = {
+        sessionId,
+        harness,
+        events,
+        ...(session.switch && { switch: session.switch }),
+        ...(place && { place }),
+      };
       const earlier = last.segments[index];
       return earlier?.events === events ? keepFields(earlier, segment) : segment;
     });

@@ -22,6 +22,7 @@ it("joins a chat's sessions without what moved the work between them, and keeps 
     isActive: false,
     part: part(SESSION, 3, null),
     switch: undefined,
+    place: undefined,
   };
   const events = eventsOf([said("What happened so far"), text("Two"), done, said("More")]);
   const joinUpTo = (count: number) => {

@@ -7,7 +7,7 @@ import { useStoreSelector } from "../../hooks/use-store";
 import { shownChatTitle } from "../../stores/chat-title";
 import type { ContinuationHistory } from "../../stores/continuation-history";
 import { EMPTY_LOG, type EventLog } from "../../stores/event-log";
-import { chatsStore, coworkersStore, projectsStore, useChatValue } from "../../stores/records";
+import { chatsStore, coworkersStore, getProjects, projectsStore, useChatValue } from "../../stores/records";
 import type { OutgoingEntry } from "../../stores/send-queue";
 import { useSessionLogs } from "../../stores/session-events";
 import { useHistory } from "../../stores/session-history";
@@ -93,11 +93,13 @@ function chatSessions(
   { chat, statuses, logs, history }: ChatViewParts,
   sessionIds: readonly string[],
 ): readonly ChatSession[] {
+  const present = statuses[sessionIds.indexOf(chat?.active_session_id ?? "")]?.cwd;
   return sessionIds.map((sessionId, index) => ({
     sessionId,
     harness: statuses[index]?.harness ?? "",
     log: logs[index] ?? EMPTY_LOG,
     isActive: sessionId === chat?.active_session_id,
+    place: earlierPlace(statuses[index]?.cwd, present),
     part: history?.segments.find(({ session_id }) => session_id === sessionId),
     switch:
       index === 0
@@ -110,6 +112,13 @@ function chatSessions(
             statuses[index]?.cwd,
           ),
   }));
+}
+
+/** What was done before a chat moved was done in its old folder. */
+function earlierPlace(cwd: string | undefined, present: string | undefined) {
+  if (cwd === undefined || present === undefined || cwd === present) return undefined;
+  const project = getProjects().find(({ value }) => value.folder === cwd)?.value.name;
+  return { cwd, project: project ?? projectFolderLabel(cwd) };
 }
 
 function switchBetween(

@@ -1,5 +1,15 @@
 import { expect, it } from "vitest";
-import { answer, ask, call, eventsOf, result, type Step, stopped, text, uuid } from "../../stores/sample-session";
+import {
+  answer,
+  ask,
+  call,
+  eventsOf,
+  result,
+  type Step,
+  stopped,
+  text,
+  uuid,
+} from "../../stores/sample-session";
 import { buildTranscript } from "../transcript/model/model";
 import { inputOf } from "../transcript/model/sample-input";
 import { createStepFolder, groupSteps } from "./step-runs";

@@ -314,6 +314,8 @@ export interface TranscriptSegment {
   readonly harness: string;
   readonly events: EventLog;
   readonly switch?: EngineSwitch;
+  /** Where it worked, if that is not where the chat works now. */
+  readonly place?: Pick<TranscriptInput, "project" | "cwd">;
 }
 
 /** The text that is being written. Its words may be left out: views add them by themselves. */

@@ -1,4 +1,4 @@
-import { startTransition, useEffect, useId, useMemo, useState } from "react";
+import { memo, startTransition, useEffect, useId, useMemo, useState } from "react";
 import { z } from "zod";
 import { useSettings } from "../../../stores/records";
 import { MarkdownTable, MarkdownTableCell } from "../../markdown/table";
@@ -80,7 +80,8 @@ interface CsvSliceProps {
   readonly isHead: boolean;
 }
 
-function CsvSlice({ block: { rows }, numeric, id, isHead }: CsvSliceProps) {
+/** Stays as it is while more of the table is drawn. */
+const CsvSlice = memo(function CsvSlice({ block: { rows }, numeric, id, isHead }: CsvSliceProps) {
   const drawn = rows.map((row, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: see above.
     <tr key={index}>
@@ -110,4 +111,4 @@ function CsvSlice({ block: { rows }, numeric, id, isHead }: CsvSliceProps) {
       )}
     </MarkdownTable>
   );
-}
+});
