@@ -17,17 +17,28 @@ interface CsvBlock {
 const CSV_CELL_COST_MS = 0.14;
 const MAX_BLOCK_CELLS = 512;
 
+/** Where commas stand in numbers, as in Norway and Brazil, spreadsheets put semicolons between the fields. */
+function separatorOf(text: string): keyof typeof FIELD_ENDS {
+  const [head = ""] = text
+    .slice(0, HEAD_CHARACTERS)
+    .replace(/"[^"]*"/g, "")
+    .split(/[\r\n]/, 1);
+  return head.split(";").length > head.split(",").length ? ";" : ",";
+}
+const HEAD_CHARACTERS = 10_000;
+
 /** The rows of a CSV text. Throws "invalid_csv" for one whose quotes are wrong. */
 export function parseCsv(text: string): string[][] {
+  const separator = separatorOf(text);
   const rows: string[][] = [];
   let row: string[] = [];
   let index = text.startsWith("\ufeff") ? 1 : 0;
   while (index < text.length) {
-    const field = readField(text, index);
+    const field = readField(text, index, separator);
     row.push(field.value);
     const ending = text[field.end];
     index = field.end + 1;
-    if (ending === ",") {
+    if (ending === separator) {
       // A separator at the very end has an empty field behind it.
       if (index === text.length) row.push("");
       else continue;
@@ -38,12 +49,17 @@ export function parseCsv(text: string): string[][] {
   return rows;
 }
 
-const FIELD_END = /[,\r\n]|$/g;
+const FIELD_ENDS = { ",": /[,\r\n]|$/g, ";": /[;\r\n]|$/g } as const;
 
-function readField(text: string, start: number): { readonly value: string; readonly end: number } {
+function readField(
+  text: string,
+  start: number,
+  separator: keyof typeof FIELD_ENDS,
+): { readonly value: string; readonly end: number } {
   const closing = text[start] === '"' ? closingQuote(text, start) : null;
-  FIELD_END.lastIndex = closing === null ? start : closing + 1;
-  const end = FIELD_END.exec(text)?.index ?? text.length;
+  const fieldEnd = FIELD_ENDS[separator];
+  fieldEnd.lastIndex = closing === null ? start : closing + 1;
+  const end = fieldEnd.exec(text)?.index ?? text.length;
   const value = text.slice(start, end);
   if (closing === null) {
     if (value.includes('"')) throw new Error("invalid_csv");

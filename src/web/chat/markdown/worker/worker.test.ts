@@ -102,6 +102,13 @@ describe("CSV", () => {
     ],
     ['\ufeff"a ""b"", c"\n\n"x\ny",', [['a "b", c'], [""], ["x\ny", ""]]],
     ['a\r""', [["a"], [""]]],
+    [
+      '"Navn, by";Beløp\nOda;1,50',
+      [
+        ["Navn, by", "Beløp"],
+        ["Oda", "1,50"],
+      ],
+    ],
     ["", []],
   ])("%j", (text, rows) => {
     expect(parseCsv(text)).toEqual(rows);
