@@ -44,18 +44,23 @@ function setAttached(draftId: string, items: readonly Attachment[]): void {
   setDraftAttachments(draftId, [...sent, ...items]);
 }
 
-const attach = (draftId: string, item: Attachment): void =>
-  setAttached(draftId, mergeAttachments(attachedTo(draftId), [item]));
+/** Files go with the message in the order in which they were added, whichever arrived first. */
+function attach(draftId: string, item: Attachment, later: readonly Attachment[] = []): void {
+  const items = attachedTo(draftId);
+  const next = items.findIndex((other) => later.some((one) => isSameAttachment(one, other)));
+  const place = next === -1 ? items.length : next;
+  setAttached(draftId, mergeAttachments(items.slice(0, place), [item, ...items.slice(place)]));
+}
 
 function queueOf(draftId: string): UploadQueue {
   const known = queues.get(draftId);
   if (known) return known;
   const queue = createUploadQueue({
     attached: () => attachedTo(draftId),
-    attach(item, preview) {
+    attach(item, preview, later) {
       const { uploaded } = item;
       if (uploaded && preview !== null) attachmentPreviews.set(uploaded.attachment_id, preview);
-      attach(draftId, item);
+      attach(draftId, item, later);
     },
     async transport() {
       const runtime = currentRuntime();

@@ -19,7 +19,10 @@ function startQueue({ limit = MIB, anyType = true }: Partial<AttachmentTransport
   };
   const queue = createUploadQueue({
     attached: () => attached,
-    attach: (item) => void attached.push(item),
+    attach(item, _preview, later) {
+      const next = attached.findIndex((other) => later.includes(other));
+      attached.splice(next === -1 ? attached.length : next, 0, item);
+    },
     transport: async () => transport,
     localItem: async ({ name }) =>
       name === "folder" ? { kind: "folder", target: "/home/ana/folder" } : null,
@@ -58,6 +61,15 @@ it("brings two files at a time, and leaves out what was taken back meanwhile", a
   queue.retry(4);
   await arrive("four");
   await vi.waitFor(() => expect(attached).toHaveLength(3));
+});
+
+it("keeps the order in which files were added, whichever arrives first", async () => {
+  const { queue, attached, arrive } = startQueue();
+  queue.add([picture("large.png"), picture("small.png")]);
+  await arrive("small.png");
+  await vi.waitFor(() => expect(attached).toHaveLength(1));
+  await arrive("large.png");
+  await vi.waitFor(() => expect(attached.map(({ target }) => target)).toEqual(["large.png", "small.png"]));
 });
 
 it("takes ten pictures, and the next one as soon as there is room", async () => {

@@ -37,7 +37,8 @@ export interface Upload {
 /** The draft that the files are for, and what it takes to bring them there. */
 interface QueuePorts {
   readonly attached: () => readonly Attachment[];
-  readonly attach: (item: Attachment, preview: string | null) => void;
+  /** `later`: what was added after it, and has arrived before. */
+  readonly attach: (item: Attachment, preview: string | null, later: readonly Attachment[]) => void;
   readonly transport: () => Promise<AttachmentTransport>;
   /** Where a file or folder lies on this computer; null where that cannot be told or is of no use. */
   readonly localItem: (file: File) => Promise<Attachment | null>;
@@ -64,6 +65,8 @@ export const refusalOf = ({ state }: Upload): UploadRefusal | null =>
 export function createUploadQueue(ports: QueuePorts): UploadQueue {
   const store = createExternalStore<readonly Upload[]>([]);
   const running = new Map<number, AbortController>();
+  /** What has arrived, by upload. */
+  const arrived = new Map<number, Attachment>();
   let lastId = 0;
 
   const find = (id: number) => store.getSnapshot().find((upload) => upload.id === id);
@@ -151,7 +154,9 @@ export function createUploadQueue(ports: QueuePorts): UploadQueue {
   }
 
   function finish(id: number, item: Attachment, preview: string | null): void {
-    ports.attach(item, preview);
+    const later = [...arrived].flatMap(([other, its]) => (other > id ? its : []));
+    arrived.set(id, item);
+    ports.attach(item, preview, later);
     store.set(store.getSnapshot().filter((upload) => upload.id !== id));
   }
 
