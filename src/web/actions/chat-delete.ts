@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { featureOff } from "../device/bridge";
 import { useI18n } from "../i18n/use-i18n";
 import { chatHash, coworkerRoute } from "../router/hashes";
+import { runUnlessGuarded } from "../router/leave-guards";
 import { navigate } from "../router/router";
 import { confirmLifecycle } from "../runtime/lifecycle";
 import { findChat } from "../stores/records";
@@ -25,7 +26,10 @@ export function useDeleteChatItem(): {
   const { text } = useI18n();
   const { ask, dialog } = useManageFailedDialog();
   const key = "chat.menu.delete";
-  function askFirst(chatId: string) {
+  /** With the chat goes what stands beside it: who has unsaved words there hears of them before anything is gone. */
+  const askFirst = (chatId: string) =>
+    isAtChat(chatId) ? runUnlessGuarded(() => askWhether(chatId)) : askWhether(chatId);
+  function askWhether(chatId: string) {
     const chat = deletableChat(chatId);
     if (!chat) return;
     ask({

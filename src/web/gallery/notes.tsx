@@ -98,6 +98,7 @@ function EditedNote() {
           read={<p className="p-space-20 text-secondary">The file as it was read.</p>}
           phase="live"
           guard={() => nothing}
+          reveal={nothing}
           header={(control) => <header className="flex justify-end p-space-4">{control}</header>}
         />
       </div>

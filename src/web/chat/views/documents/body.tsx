@@ -18,11 +18,13 @@ interface ViewBodyProps {
   /** Has the panel ask before an unsaved edit is lost, until the returned function is called. */
   readonly guard: (guard: DraftGuard) => () => void;
   readonly onActivate: () => void;
+  /** Has the panel show this view. */
+  readonly reveal: () => void;
 }
 
 /** A note or a table with its header. A note can be edited. */
 export function ViewBody(props: ViewBodyProps) {
-  const { reference, controller, token, state, header, guard, onActivate } = props;
+  const { reference, controller, token, state, header, guard, onActivate, reveal } = props;
   const { url, generation, phase, revision } = state;
   const read = (
     <div className="relative h-full">
@@ -56,6 +58,7 @@ export function ViewBody(props: ViewBodyProps) {
       phase={phase}
       header={header}
       generation={revision}
+      reveal={reveal}
       guard={(draft) => {
         return joinStops([guard(draft), controller.guardDraft(reference, token, draft.hasWork)]);
       }}

@@ -33,13 +33,15 @@ interface MarkdownViewEditorProps {
   readonly phase: ViewPhase;
   /** Protects the unsaved edit until the returned function is called. */
   readonly guard: (guard: DraftGuard) => () => void;
+  /** Shows the note again where it is hidden. */
+  readonly reveal: () => void;
   /** Draws the view's header with a control in it. */
   readonly header: (control: ReactNode) => ReactNode;
 }
 
 /** A note that can be edited in its place. */
 export function MarkdownViewEditor(props: MarkdownViewEditorProps) {
-  const { editing, generation, reference, read, phase, guard, header } = props;
+  const { editing, generation, reference, read, phase, guard, reveal, header } = props;
   const session = useViewEditSession(editing, { key: viewKey(reference), generation }, preloadEditor);
   const { text } = useI18n();
   const { state, input, save, cancel } = session;
@@ -110,7 +112,7 @@ export function MarkdownViewEditor(props: MarkdownViewEditorProps) {
           </div>
         </ViewEditFrame>
       </div>
-      <LeaveEditDialog leave={leave} onEnd={() => setLeave(null)} />
+      <LeaveEditDialog leave={leave} onEnd={() => setLeave(null)} onKeep={reveal} />
     </>
   );
 }

@@ -7,10 +7,12 @@ interface LeaveEditDialogProps {
   readonly leave: (() => void) | null;
   /** Forgets what waits. */
   readonly onEnd: () => void;
+  /** The person goes on with the edit. */
+  readonly onKeep?: () => void;
 }
 
 /** Asks before an unsaved edit is lost. The view that holds it may be out of sight, so the dialog stands elsewhere. */
-export function LeaveEditDialog({ leave, onEnd }: LeaveEditDialogProps) {
+export function LeaveEditDialog({ leave, onEnd, onKeep }: LeaveEditDialogProps) {
   const { text } = useI18n();
   return createPortal(
     <ConfirmDialog
@@ -22,7 +24,10 @@ export function LeaveEditDialog({ leave, onEnd }: LeaveEditDialogProps) {
       confirmLabel={text("chat.views.edit.leave.discard")}
       confirmTrack="chat.views.edit.leave.discard"
       danger
-      onCancel={onEnd}
+      onCancel={() => {
+        onEnd();
+        onKeep?.();
+      }}
       onConfirm={() => {
         onEnd();
         leave?.();

@@ -91,6 +91,7 @@ export function PanelView({ reference: latest, controller, panel }: PanelViewPro
               header={header}
               guard={(guard) => panel.registerGuard(view.id, guard)}
               onActivate={activate}
+              reveal={() => panel.select(view.id)}
             />
           ) : (
             <>
