@@ -171,6 +171,19 @@ it("never runs a time twice, and nothing that is paused, archived or somebody el
   await daemon.context.schedules.runDue();
   expect(runs()).toBe(1);
 
+  // The clock was three hours ahead, and is put right: the hours that it had counted still come.
+  now += 3 * 60 * MINUTE;
+  await daemon.context.schedules.runDue();
+  expect(runs()).toBe(2);
+  await ended();
+  now -= 3 * 60 * MINUTE;
+  await daemon.context.schedules.runDue();
+  for (const count of [3, 4, 5]) {
+    await looksInAnHour();
+    expect(runs()).toBe(count);
+    await ended();
+  }
+
   change((task) => pauseProjectSchedule(task, "shop"));
   await looksInAnHour();
   change((task) => resumeProjectSchedule(task, "shop", new Date(now)));
@@ -181,9 +194,9 @@ it("never runs a time twice, and nothing that is paused, archived or somebody el
   await looksInAnHour();
   await call("app_lifecycle", { target: "project", action: "restore", id: "shop", confirmed: true });
   await daemon.context.schedules.runDue();
-  expect(runs()).toBe(1);
+  expect(runs()).toBe(5);
   await looksInAnHour();
-  expect(runs()).toBe(2);
+  expect(runs()).toBe(6);
   await ended();
 });
 

@@ -26,8 +26,8 @@ export interface Schedules {
 const LOOK_MS = 20_000;
 const RETRY_MS = 60_000;
 const LONGEST_RETRY_MS = 10 * 60_000;
-/** What was written down by a clock that was wrong would hold a task back for ever. */
-const WRONG_CLOCK_MS = 24 * 60 * 60_000;
+/** What a clock wrote down that was further ahead counts no more: it would hold the task back until then. */
+const WRONG_CLOCK_MS = 5 * 60_000;
 
 interface Scheduled {
   readonly task: KnownRecord<"trained_tasks">;
@@ -39,6 +39,8 @@ export function createSchedules(context: RuntimeContext): Schedules {
   const { records, desktop, now, log } = context;
   const beginning = new Map<string, Promise<void>>();
   const refused = new Map<string, { readonly backoff: Backoff; retryAt: number }>();
+  /** Where a clock was ahead: up to when it had runs begin, and since when it is right. */
+  const ahead = new Map<string, { readonly until: number; readonly since: number }>();
   let timer: NodeJS.Timeout | undefined;
   let stopping = new AbortController();
 
@@ -79,10 +81,12 @@ export function createSchedules(context: RuntimeContext): Schedules {
     const wait = (earlier?.retryAt ?? 0) - now();
     // A clock that was set back does not make it wait for longer.
     if (wait > 0 && wait <= LONGEST_RETRY_MS) return;
+    const early = ahead.get(key);
     try {
       await startRun(
         context,
         {
+          ...(early && due <= early.until && { again: early.since }),
           task,
           place,
           schedule,
@@ -110,6 +114,7 @@ export function createSchedules(context: RuntimeContext): Schedules {
       if (!read.ok || beginning.has(key)) continue;
       const last = Date.parse(schedule.last_run_at ?? "");
       if (Number.isNaN(last) || last > now() + WRONG_CLOCK_MS) {
+        if (!Number.isNaN(last)) ahead.set(key, { until: last, since: now() });
         count(scheduled, new Date(now()).toISOString());
         continue;
       }

@@ -14,6 +14,8 @@ interface DueRun {
   readonly schedule: ProjectSchedule;
   readonly due: number;
   readonly scheduled_for: string;
+  /** A clock that was ahead had a run begin for this time before it came; this one is told apart by it. */
+  readonly again?: number;
   /** Notes down that the run has begun; false where it must not any more. */
   claim(): boolean;
 }
@@ -27,7 +29,7 @@ class Overtaken extends Error {}
 /** Starts the chat in which a task runs. Refuses what any start refuses; then the run is still due. */
 export async function startRun(context: RuntimeContext, run: DueRun, signal: AbortSignal): Promise<void> {
   const { directory, records, now } = context;
-  const { task, place, schedule, due, scheduled_for, claim } = run;
+  const { task, place, schedule, due, scheduled_for, again, claim } = run;
   const { coworker_id, skill } = task.value;
   const project = records.read("projects", place ?? "")?.value;
   const isOpen = place === null || (project && !project.archived);
@@ -49,7 +51,9 @@ export async function startRun(context: RuntimeContext, run: DueRun, signal: Abo
     },
   };
   // The same time of the same schedule is the same chat, whatever became of the note that it began.
-  const keyFor = (part: string) => uuidFrom(JSON.stringify([task.id, place, due, part]));
+  const same = [task.id, place, due];
+  const keyFor = (part: string) =>
+    uuidFrom(JSON.stringify(again === undefined ? [...same, part] : [...same, part, again]));
   const thread_id = place === null ? null : keyFor("thread");
   try {
     await startCoworkerChat(
