@@ -14,9 +14,16 @@ const ChatSchema = z.array(
     .partial(),
 );
 
+/** A hand-off has room for so much of a long chat: the latest of it. */
+const MOST_LINES = 50;
+const LONGEST_LINE = 200;
+const LONGEST_EARLIER = 10_000;
+
 const list = (title: string, lines: readonly (string | undefined)[]): readonly string[] => {
-  const items = lines.flatMap((line) => (line === undefined ? [] : `- ${line.trim().replace(/\s+/g, " ")}`));
-  return items.length > 0 ? [`## ${title}\n\n${items.join("\n")}`] : [];
+  const items = lines.flatMap((line) =>
+    line === undefined ? [] : `- ${line.trim().replace(/\s+/g, " ").slice(0, LONGEST_LINE)}`,
+  );
+  return items.length > 0 ? [`## ${title}\n\n${items.slice(-MOST_LINES).join("\n")}`] : [];
 };
 
 /** The answer to the Runtime's question for a hand-off; `chat` is the JSON text that came with it. */
@@ -24,7 +31,9 @@ export function handOffOf(chat: string): string {
   const said = ChatSchema.parse(JSON.parse(chat));
   const last = said.findLast(({ person, coworker }) => person !== undefined || coworker !== undefined);
   return [
-    ...said.flatMap(({ handed_off_before: earlier }) => (earlier === undefined ? [] : [earlier])),
+    ...said.flatMap(({ handed_off_before: earlier }) =>
+      earlier === undefined ? [] : [earlier.slice(0, LONGEST_EARLIER)],
+    ),
     ...list(
       "What was asked",
       said.map(({ person, teammate }) => person ?? teammate),

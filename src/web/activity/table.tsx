@@ -1,14 +1,6 @@
 // biome-ignore-all lint/a11y/useSemanticElements: the rows change their layout with the room they have, which no table does.
 // biome-ignore-all lint/a11y/useFocusableInteractive: a row is nothing to press; what it holds is.
-import {
-  memo,
-  type ReactNode,
-  type RefObject,
-  useDeferredValue,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-} from "react";
+import { memo, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import { useChatArchive } from "../actions/chat-archive";
 import { useDeleteChatItem } from "../actions/chat-delete";
 import { useStableCallback } from "../hooks/stable-callback";
@@ -20,6 +12,7 @@ import { ChatRow, SectionRowHeader, TableSection } from "../ui/rows";
 import { archiveGuarded } from "./history";
 import { useKeptTop } from "./kept-choice";
 import type { ActivityChatLine, ActivityTableModel } from "./model";
+import { NearRows } from "./near-rows";
 
 interface ActivityTableProps {
   readonly model: Pick<ActivityTableModel, "lines" | "unarchive">;
@@ -39,17 +32,6 @@ const actionsClass = (unarchive: boolean) => (unarchive ? "w-[calc(2*var(--spaci
 
 const COLUMNS = ["chat", "agent", "state", "lastActivity"] as const;
 
-/** So many lines fill any screen. */
-const FIRST_LINES = 60;
-
-/** A long list comes in two steps: what the person sees at once, and the rest without keeping them from anything. */
-function useLinesInSteps(model: ActivityTableProps["model"]): ActivityTableModel["lines"] {
-  const drawn = useDeferredValue(model);
-  if (drawn === model) return model.lines;
-  const isSameScope = drawn.unarchive === model.unarchive;
-  return model.lines.slice(0, Math.max(FIRST_LINES, isSameScope ? drawn.lines.length : 0));
-}
-
 export function ActivityTable(props: ActivityTableProps) {
   const { model, phone, narrow, isPreview, now, region, empty } = props;
   const { text, formatWhen } = useI18n();
@@ -67,7 +49,7 @@ export function ActivityTable(props: ActivityTableProps) {
     const request = requests.get(id);
     return request?.hidden === true && (request.action === "restore") === unarchive;
   };
-  const lines = useLinesInSteps(model)
+  const lines = model.lines
     .filter(({ kind, id }) => kind === "group" || !isLeaving(id))
     .filter(({ kind }, index, left) => kind === "chat" || left[index + 1]?.kind === "chat");
 
@@ -122,24 +104,28 @@ export function ActivityTable(props: ActivityTableProps) {
               />
             </div>
           )}
-          {lines.map((line) =>
-            line.kind === "group" ? (
-              <SectionRowHeader key={`group ${line.id}`} label={line.label} />
-            ) : (
-              <ActivityChatRow
-                key={line.id}
-                line={line}
-                time={unarchive && !phone ? null : formatWhen(new Date(line.at), now)}
-                phone={phone}
-                narrow={narrow}
-                unarchive={unarchive}
-                disabled={isPreview}
-                onAct={act}
-                onRemove={unarchive && !phone && deletion.items(line.id).length > 0 ? remove : null}
-                keepButton={keepButton}
-              />
-            ),
-          )}
+          <NearRows
+            lines={lines}
+            region={region}
+            draw={(line) =>
+              line.kind === "group" ? (
+                <SectionRowHeader key={`group ${line.id}`} label={line.label} />
+              ) : (
+                <ActivityChatRow
+                  key={line.id}
+                  line={line}
+                  time={unarchive && !phone ? null : formatWhen(new Date(line.at), now)}
+                  phone={phone}
+                  narrow={narrow}
+                  unarchive={unarchive}
+                  disabled={isPreview}
+                  onAct={act}
+                  onRemove={unarchive && !phone && deletion.items(line.id).length > 0 ? remove : null}
+                  keepButton={keepButton}
+                />
+              )
+            }
+          />
         </TableSection>
       )}
       {lines.length === 0 && empty}
