@@ -1,6 +1,7 @@
 import { realpathSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { inFolder } from "@mivo/node/real-folder";
 import { answerDraftKey, chatDraftKey, isNoteDraftOf } from "@mivo/shared/records/draft";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
@@ -11,7 +12,7 @@ import type { RuntimeContext } from "../context";
 import { chatFolders, coworkerFolder, isRealFolder } from "../folders/own-folders";
 import { moveToTrash } from "../folders/trash";
 import type { KnownRecord } from "../records/records";
-import { removeSessions, requestsOf, withHelpers } from "../sessions/remove-sessions";
+import { forgetAnswers, removeSessions, requestsOf, withHelpers } from "../sessions/remove-sessions";
 
 // What becomes of a chat, a project, a task or a coworker when the person archives or removes it. First all work in it
 // stops, then its files go, and in the end its records: whatever fails on the way can be tried again.
@@ -28,6 +29,8 @@ interface Plan {
   /** What was said in them goes, too. */
   readonly forgetsChats?: boolean;
   readonly removeFiles?: () => Promise<void>;
+  /** What may take long, a little at a time. It can be done again where the rest did not follow. */
+  readonly ahead?: () => Iterable<unknown>;
   /** Changes the records, all or none. */
   readonly write: () => void;
 }
@@ -59,6 +62,8 @@ export async function changeLifecycle(
     );
     if (openSessions(context, plan.chats).some(isWorking)) return { state: "partial" };
     await plan.removeFiles?.();
+    await inSteps(plan.ahead?.() ?? []);
+    if (plan.forgetsChats) await inSteps(forgetAnswers(context.database, forgotten()));
     const sessions = new Set(own);
     const writeAll = context.database.transaction(() => {
       plan.write();
@@ -86,6 +91,19 @@ export async function changeLifecycle(
       error: String(error),
     });
     return { state: "partial" };
+  }
+}
+
+/** How long the Runtime may be silent for others. */
+const STEP_MS = 20;
+
+/** Goes through the work with pauses, in which others get their answers. */
+async function inSteps(work: Iterable<unknown>): Promise<void> {
+  let pause = performance.now() + STEP_MS;
+  for (const _ of work) {
+    if (performance.now() < pause) continue;
+    await setImmediate();
+    pause = performance.now() + STEP_MS;
   }
 }
 
@@ -232,14 +250,16 @@ function planForCoworker({ records, directory }: RuntimeContext, { action, id }:
     chats,
     dismissesTodos: true,
     removeFiles: () => rm(coworkerFolder(directory, id), { recursive: true, force: true }),
-    write() {
+    *ahead() {
       for (const chat of chats)
-        records.change("chats", chat.id, (value) => ({
+        yield records.change("chats", chat.id, (value) => ({
           ...value,
           archived: true,
           pinned_at: undefined,
           ...(name && value.coworker_id === id && { coworker_name: name }),
         }));
+    },
+    write() {
       for (const thread of threads)
         records.change("threads", thread.id, (value) => ({ ...value, archived: true }));
       for (const project of records.known("projects", { lead_coworker_id: id })) {

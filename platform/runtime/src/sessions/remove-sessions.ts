@@ -54,6 +54,23 @@ const RELEASE_FILES = `
     UNION ALL ${attachedIn("session_continuations", "accepted_cutoff_json, '$.start.attachments'")}
   )`;
 
+const EVENTS_AT_ONCE = 500;
+
+/**
+ * Removes most of what was said in sessions that are about to be removed, a little with each step. The person's messages
+ * stay until the end: they tell which files go, too.
+ */
+export function* forgetAnswers(database: Database, sessions: readonly string[]): Iterable<unknown> {
+  const last = database.prepare<[string], number | null>("SELECT max(seq) FROM events WHERE session_id = ?");
+  const forget = database.prepare<[string, number, number]>(
+    "DELETE FROM events WHERE session_id = ? AND seq >= ? AND seq < ? AND type <> 'user_message'",
+  );
+  for (const id of sessions) {
+    const end = last.pluck().get(id) ?? -1;
+    for (let seq = 0; seq <= end; seq += EVENTS_AT_ONCE) yield forget.run(id, seq, seq + EVENTS_AT_ONCE);
+  }
+}
+
 /** Removes sessions that have ended, with all that was said in them, within the transaction of the caller. */
 export function removeSessions(database: Database, sessions: readonly string[]): void {
   const listed = "IN (SELECT value FROM json_each(?))";
