@@ -17,7 +17,7 @@ import { useReadOnly } from "../ui/read-only";
 import { toggleErrorToast } from "../ui/toasts";
 import { addHardLimit, changeHardLimit, changeHardLimitMode } from "./change";
 import { type LimitRecord, refreshHardLimitRecord } from "./compile";
-import { editLimit, useEditedLimit, withText } from "./editor";
+import { editLimit, endLimitEdit, keepWordsOfLimit, useEditedLimit, withText, wordsOfLimit } from "./editor";
 import { limitModeFromText } from "./mode-from-text";
 import { answerLimitRemoval, removeLimit } from "./removal";
 import { toastLimitChange } from "./toast";
@@ -107,7 +107,7 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
           </Button>
         )}
       </div>
-      {isAdding && <LimitEditor initial="" onSave={add} />}
+      {isAdding && <LimitEditor id={newLimit} initial="" onSave={add} />}
       {limits.length > 0 && lacksFence && (
         <p className="text-pretty text-secondary text-small">{text("limits.noFence")}</p>
       )}
@@ -117,6 +117,7 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
             <li key={limit.id} className="p-space-14">
               {canChange && edited === limit.id ? (
                 <LimitEditor
+                  id={limit.id}
                   initial={limit.value.text}
                   onSave={async (written) =>
                     (await changeHardLimit(limit, withText(limit.value, written))) === null
@@ -143,18 +144,20 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
 }
 
 interface LimitEditorProps {
+  /** The limit, or the place of a new one. */
+  readonly id: string;
   readonly initial: string;
   readonly onSave: (text: string) => Promise<boolean>;
 }
 
-function LimitEditor({ initial, onSave }: LimitEditorProps) {
+function LimitEditor({ id, initial, onSave }: LimitEditorProps) {
   const { text } = useI18n();
-  const [written, setWritten] = useState(initial);
+  const [written, setWritten] = useState(() => wordsOfLimit(id) ?? initial);
   const [state, setState] = useState<"writing" | "saving" | "failed">("writing");
   const limit = written.trim();
   async function save() {
     setState("saving");
-    if (limit === initial || (await onSave(limit))) editLimit(null);
+    if (limit === initial || (await onSave(limit))) endLimitEdit(id);
     else setState("failed");
   }
   const isSaving = state === "saving";
@@ -164,7 +167,10 @@ function LimitEditor({ initial, onSave }: LimitEditorProps) {
         kind="textarea"
         label={text("project.limits.text")}
         value={written}
-        onChange={setWritten}
+        onChange={(next) => {
+          setWritten(next);
+          keepWordsOfLimit(id, next);
+        }}
         disabled={isSaving}
         error={state === "failed" ? text("project.limits.saveFailed") : null}
         errorRole="alert"
@@ -180,7 +186,12 @@ function LimitEditor({ initial, onSave }: LimitEditorProps) {
         >
           {text("project.limits.save")}
         </Button>
-        <Button variant="secondary" track="common.cancel" disabled={isSaving} onClick={() => editLimit(null)}>
+        <Button
+          variant="secondary"
+          track="common.cancel"
+          disabled={isSaving}
+          onClick={() => endLimitEdit(id)}
+        >
           {text("common.cancel")}
         </Button>
       </div>
