@@ -102,14 +102,17 @@ export function useConnectorRows(client: ConnectorClient | null, reload: number)
   return { snapshot, status };
 }
 
-/** Whether the person has to sign in before the connector can be used. */
+/**
+ * Whether the person has to sign in before the connector can be used. A sign-in that is under way may have lost its page:
+ * they can begin another one.
+ */
 export const needsConnectorSignIn = ({
   entry,
   keys,
   missingAddress,
   signIn,
 }: Pick<ConnectorRow, "entry" | "keys" | "missingAddress" | "signIn">): boolean =>
-  signIn === "signed_out" &&
+  (signIn === "signed_out" || signIn === "pending") &&
   entry.definition.sign_in !== false &&
   !missingAddress &&
   Object.keys(keys).length === 0;

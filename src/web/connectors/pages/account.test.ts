@@ -19,6 +19,7 @@ it.each<[Partial<ConnectorRow>, boolean, object]>([
   [{ keys: { A: true } }, false, { key: "saved", signIn: null }],
   [{ missingAddress: true }, false, { key: "missing" }],
   [{ signIn: "signed_out" }, false, { signIn: "needed", signInFailed: false }],
+  [{ signIn: "pending" }, false, { signIn: "needed" }],
   [{ signIn: "signed_out" }, true, { signIn: "needed", signInFailed: true }],
   [{ signIn: "expired" }, true, { signIn: "expired", signInFailed: true }],
   // It has worked since.
