@@ -153,6 +153,7 @@ export function createDisabledTelemetry(): Telemetry {
       beta: false,
       sender: null,
       recentErrors: 0,
+      isOff: true,
     }),
     reportContents: async () => null,
     reportPreview: async () => null,
@@ -344,6 +345,7 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
       beta: config.beta,
       sender: reporter?.email ?? null,
       recentErrors: sources.appErrors().length,
+      isOff: !policy.reportAllowed(),
     }),
     async reportPreview() {
       // A new report begins, also where the page of an earlier one ended without a word.

@@ -3,7 +3,7 @@ import { featureOff } from "../device/bridge";
 import { isMac, isUnsafeLocalPath, isWindowsPlatform } from "../device/platform";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
-import { isNetworkFolder, openFolder } from "../runtime/folders";
+import { isFolderGone, isNetworkFolder, openFolder } from "../runtime/folders";
 import { findProject } from "../stores/records";
 import { clipboardWriter, copyToClipboard } from "../ui/clipboard";
 import type { MenuEntry } from "../ui/menu-items";
@@ -29,6 +29,7 @@ export async function showFolder(path: string, { tellsNetwork = false } = {}): P
   const reply = await openFolder(path);
   const failure = async () => {
     if (tellsNetwork && (await isNetworkFolder(path))) return "errors.folder.network";
+    if (await isFolderGone(path)) return "errors.folder.moved";
     return !reply.ok && reply.error === "refused" ? "errors.folder.refused" : "errors.folder.openFailed";
   };
   showFolderResult(reply.ok ? null : await failure(), () => void showFolder(path, { tellsNetwork }));

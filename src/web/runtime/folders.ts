@@ -101,6 +101,19 @@ export async function openFolder(
   }
 }
 
+/** Whether there is no such folder any more, as far as that can be told. */
+export async function isFolderGone(path: string): Promise<boolean> {
+  const bridge = bridgeOf();
+  if (!bridge?.inspectFolder) return false;
+  try {
+    const folder = normalizeFolderReply(await askBridge(bridge, folderRequests.inspectFolder, path));
+    return !folder.ok && folder.error === "unreadable";
+  } catch (error) {
+    reportFailure(error, "data.open-folder");
+    return false;
+  }
+}
+
 /** Whether the folder lies on another computer, where no coworker can work. */
 export async function isNetworkFolder(path: string): Promise<boolean> {
   if (isUnsafeLocalPath(path)) return true;

@@ -10,5 +10,7 @@ export const ReportInfoSchema = z.strictObject({
   sender: z.email().max(254).nullable(),
   /** Errors in the application's log. */
   recentErrors: z.int().nonnegative(),
+  /** No report can be sent from this computer. */
+  isOff: z.boolean(),
 });
 export type ReportInfo = z.infer<typeof ReportInfoSchema>;

@@ -17,7 +17,7 @@ import {
   type ReportKind,
   reportBrowserChat,
 } from "../dialog-state";
-import { useReportInfo } from "../info";
+import { loadReportInfo, useReportInfo } from "../info";
 import { ContentsToSend } from "./contents";
 import { feedbackMessage, prefillText, REPORT_TEXT_LIMIT } from "./request";
 import { type ReportOutcome, sendProblemReport } from "./send-problem";
@@ -76,7 +76,9 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
   const [draft, setDraft] = useState(() => prefillText(text, dialog));
   const [phase, setPhase] = useState<Phase>("writing");
   const [reference, setReference] = useState<string | null>(null);
-  const sender = useReportInfo()?.sender;
+  const info = useReportInfo();
+  useEffect(() => void loadReportInfo(), []);
+  const sender = info?.sender;
   const chat = useReportChatContext(dialog);
   const field = useRef<HTMLTextAreaElement>(null);
   const close = useRef<HTMLButtonElement>(null);
@@ -113,30 +115,32 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
     return request && { ...request, ...chat.read() };
   }
 
+  const closing = (
+    <Button
+      variant="primary"
+      track="settings.report.close"
+      ref={close}
+      availableReadOnly
+      onClick={closeReportDialog}
+    >
+      {text("settings.report.close")}
+    </Button>
+  );
   if (phase === "sent")
     return (
-      <HeadedDialog
-        title={text(words.title)}
-        width="lg"
-        onClose={closeReportDialog}
-        actions={
-          <Button
-            variant="primary"
-            track="settings.report.close"
-            ref={close}
-            availableReadOnly
-            onClick={closeReportDialog}
-          >
-            {text("settings.report.close")}
-          </Button>
-        }
-      >
+      <HeadedDialog title={text(words.title)} width="lg" onClose={closeReportDialog} actions={closing}>
         <p role="status" className="flex gap-space-6 text-success">
           <Icon name="circle-check" className="mt-space-2" />
           {reference === null
             ? text("settings.report.sent")
             : text("settings.report.sentReference", { reference })}
         </p>
+      </HeadedDialog>
+    );
+  if (info?.isOff)
+    return (
+      <HeadedDialog title={text(words.title)} width="lg" onClose={closeReportDialog} actions={closing}>
+        <p role="status">{text("report.off")}</p>
       </HeadedDialog>
     );
   return (

@@ -29,6 +29,7 @@ export const EN_ERRORS = {
     "Mivo couldn’t read this folder. Choose the target folder directly if you picked a shortcut or link. Otherwise, choose another folder.",
   "errors.folder.notFolder": "Please drop a folder, not a file.",
   "errors.folder.openFailed": "Mivo couldn’t open this folder on your computer. Please try again.",
+  "errors.folder.moved": "This folder isn’t there anymore. It may have been moved, renamed or deleted.",
   "errors.folder.refused": "Mivo only opens a project’s own folder.",
   "errors.folder.failed": "Something went wrong choosing a folder. Please try again.",
   "errors.folder.forbidden":

@@ -4,6 +4,7 @@ export const EN_REPORT = {
   // What a report that is opened from an error begins with.
   "report.prefill": "Error: {title}\nCode: {code}\nWhere: {where}",
   "report.sentAs": "Sent as {email}, so we can reply.",
+  "report.off": "Reports are turned off on this computer, so nothing can be sent.",
   "report.notice":
     "To help us fix this, Mivo sends your report to the Mivo team with a screenshot of this window, Mivo’s logs, and your setup. Passwords, keys and tokens are removed first.",
   "report.noticeChat":

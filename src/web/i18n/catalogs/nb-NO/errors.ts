@@ -32,6 +32,7 @@ export const NB_ERRORS: Translation<typeof EN_ERRORS> = {
     "Mivo kunne ikke lese denne mappen. Hvis du valgte en snarvei eller lenke, velger du heller mappen den peker til. Ellers velger du en annen mappe.",
   "errors.folder.notFolder": "Slipp en mappe her, ikke en fil.",
   "errors.folder.openFailed": "Mivo kunne ikke åpne denne mappen på datamaskinen din. Prøv igjen.",
+  "errors.folder.moved": "Denne mappen er ikke der lenger. Den kan være flyttet, omdøpt eller slettet.",
   "errors.folder.refused": "Mivo åpner bare prosjektets egen mappe.",
   "errors.folder.failed": "Noe gikk galt da du skulle velge en mappe. Prøv igjen.",
   "errors.folder.forbidden":

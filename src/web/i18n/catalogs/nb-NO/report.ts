@@ -6,6 +6,7 @@ export const NB_REPORT: Translation<typeof EN_REPORT> = {
   "report.this": "Rapporter dette",
   "report.prefill": "Feil: {title}\nKode: {code}\nHvor: {where}",
   "report.sentAs": "Sendes som {email}, så vi kan svare deg.",
+  "report.off": "Rapportering er slått av på denne datamaskinen, så ingenting kan sendes.",
   "report.notice":
     "For å hjelpe oss med å fikse dette sender Mivo rapporten din til Mivo-teamet sammen med et skjermbilde av dette vinduet, loggene fra Mivo og oppsettet ditt. Passord, nøkler og tokener fjernes først.",
   "report.noticeChat":

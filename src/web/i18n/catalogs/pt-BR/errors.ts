@@ -32,6 +32,7 @@ export const PT_ERRORS: Translation<typeof EN_ERRORS> = {
     "O Mivo não conseguiu ler esta pasta. Se você escolheu um atalho ou link, escolha diretamente a pasta de destino. Caso contrário, escolha outra pasta.",
   "errors.folder.notFolder": "Solte uma pasta, não um arquivo.",
   "errors.folder.openFailed": "O Mivo não conseguiu abrir esta pasta no seu computador. Tente novamente.",
+  "errors.folder.moved": "Esta pasta não está mais lá. Ela pode ter sido movida, renomeada ou excluída.",
   "errors.folder.refused": "O Mivo só abre a pasta do próprio projeto.",
   "errors.folder.failed": "Algo deu errado ao escolher a pasta. Tente novamente.",
   "errors.folder.forbidden":

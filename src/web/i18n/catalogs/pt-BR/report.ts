@@ -6,6 +6,7 @@ export const PT_REPORT: Translation<typeof EN_REPORT> = {
   "report.this": "Relatar isto",
   "report.prefill": "Erro: {title}\nCódigo: {code}\nOnde: {where}",
   "report.sentAs": "Será enviado como {email}, para podermos responder.",
+  "report.off": "O envio de relatos está desativado neste computador, então nada pode ser enviado.",
   "report.notice":
     "Para nos ajudar a resolver isso, o Mivo envia seu relato à equipe do Mivo com uma captura de tela desta janela, os logs do Mivo e a sua configuração. Senhas, chaves e tokens são removidos antes.",
   "report.noticeChat":
