@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { afterAll, beforeAll, it } from "vitest";
+import { afterAll, beforeAll, expect, it } from "vitest";
 import { changeCondition } from "../platform/ai-apps/src/condition";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
@@ -25,6 +25,11 @@ it("starts a chat only once its coworker's limits are worked out", async () => {
   await button("Open Ana’s profile").click();
   await button("Add limit").click();
   await page.getByRole("textbox", { name: "Limit" }).fill("Never move files");
+  // The words wait while the person looks at something else.
+  await page.getByRole("link", { name: "Activity", exact: true }).click();
+  await limits().waitFor({ state: "detached" });
+  await button("Open Ana’s profile").click();
+  await expect.poll(() => page.getByRole("textbox", { name: "Limit" }).inputValue()).toBe("Never move files");
   await button("Save limit").click();
   await limits().getByText("Mivo couldn’t get this limit ready.", { exact: false }).waitFor();
 
