@@ -1,3 +1,4 @@
+import { noteOrder, noteOrderMark } from "./note-order";
 import { type FenceLine, fenceAfter, linesOf } from "./streaming";
 
 /** About how many characters a piece of a long text has: a screen full, which is read and drawn within a frame or two. */
@@ -74,12 +75,30 @@ function endOfPiece(text: string, isComplete: boolean): number | null {
 export interface Definition {
   readonly label: string;
   readonly text: string;
+  /** The last footnote of the text: all of them are drawn where it stands. */
+  readonly endsNotes?: boolean;
 }
 
 const DEFINITION = /^ {0,3}\[([^\]\n]+)\]:.*$/gm;
 
-export const definitionsIn = (text: string): readonly Definition[] =>
-  Array.from(text.matchAll(DEFINITION), ([definition, label = ""]) => ({ label, text: definition }));
+/** All of a text; the footnotes in the order in which it refers to them. */
+export function definitionsIn(text: string): readonly Definition[] {
+  const all = Array.from(text.matchAll(DEFINITION), ([definition, label = ""]) => ({
+    label,
+    text: definition,
+  }));
+  const order = noteOrder(text);
+  const placeOf = ({ label }: Definition) => order.indexOf(label.slice(1).toLowerCase());
+  const notes = all
+    .filter((definition) => isNote(definition) && placeOf(definition) !== -1)
+    .map((note, index, { length }) => (index === length - 1 ? { ...note, endsNotes: true } : note));
+  return [
+    ...all.filter((definition) => !isNote(definition)),
+    ...notes.toSorted((a, b) => placeOf(a) - placeOf(b)),
+  ];
+}
+
+const isNote = ({ label }: Definition): boolean => label.startsWith("^");
 
 /** Labels are the same whatever their case and the spaces within. */
 const asLabel = (text: string): string => text.replace(/\s+/g, " ").toLowerCase();
@@ -88,8 +107,18 @@ const asLabel = (text: string): string => text.replace(/\s+/g, " ").toLowerCase(
 export function withDefinitions(piece: string, definitions: readonly Definition[]): string {
   if (definitions.length === 0) return piece;
   const named = asLabel(piece);
+  const isNamed = ({ label }: Definition) => named.includes(`[${asLabel(label)}]`);
+  const notes = definitions.filter(isNote);
+  // All of them count, so that they have the same numbers everywhere.
+  const hasNotes = notes.some(isNamed);
   const missing = definitions.filter(
-    ({ label, text }) => named.includes(`[${asLabel(label)}]`) && !piece.includes(text),
+    (definition) => (isNote(definition) ? hasNotes : isNamed(definition)) && !piece.includes(definition.text),
   );
-  return missing.length === 0 ? piece : `${piece}\n\n${missing.map(({ text }) => text).join("\n")}\n`;
+  const added = missing.map(({ text }) => text);
+  if (hasNotes) {
+    const labels = notes.map(({ label }) => label.slice(1).toLowerCase());
+    const isHere = notes.some(({ endsNotes, text }) => endsNotes && piece.includes(text));
+    added.push(noteOrderMark(labels, isHere));
+  }
+  return added.length === 0 ? piece : `${piece}\n\n${added.join("\n")}\n`;
 }

@@ -9,6 +9,7 @@ import {
   nodeText,
   type SourceRange,
 } from "./markup";
+import { readNoteOrder } from "./note-order";
 
 export interface FootnoteLabels {
   /** Heading of the footnotes. */
@@ -25,10 +26,31 @@ export function parseMarkdown(
   read = readMarkdown,
 ): readonly MarkupNode[] {
   const root = read(text);
-  const document: DocumentContext = { prefix, definitions: new Map(), notes: new Map(), cited: [] };
+  const document: DocumentContext = {
+    prefix,
+    definitions: new Map(),
+    notes: new Map(),
+    cited: [],
+    hasNotes: true,
+  };
   collectDefinitions(root.children, document);
+  const order = readNoteOrder((label) => codeIn(document.notes.get(label)));
+  if (order) {
+    document.hasNotes = order.isHere;
+    for (const label of order.labels) {
+      const definition = document.notes.get(label);
+      if (definition) document.cited.push({ definition, references: 0 });
+    }
+  }
   const body = blocks(root.children, document);
-  return document.cited.length > 0 ? [...body, footnoteSection(document, labels)] : body;
+  return document.hasNotes && document.cited.length > 0 ? [...body, footnoteSection(document, labels)] : body;
+}
+
+/** The code of which a footnote consists. */
+function codeIn(note: Markdown.FootnoteDefinition | undefined): string | undefined {
+  const [paragraph] = note?.children ?? [];
+  const code = paragraph?.type === "paragraph" ? paragraph.children[0] : undefined;
+  return code?.type === "inlineCode" ? code.value : undefined;
 }
 
 interface CitedNote {
@@ -42,6 +64,8 @@ interface DocumentContext {
   readonly notes: Map<string, Markdown.FootnoteDefinition>;
   /** In the order in which the text first refers to them. */
   readonly cited: CitedNote[];
+  /** They stand at the end of this text, not of another piece of it. */
+  hasNotes: boolean;
 }
 
 function collectDefinitions(nodes: readonly Markdown.RootContent[], document: DocumentContext) {
@@ -253,6 +277,7 @@ function footnoteReference(
   if (!note) return [];
   note.references += 1;
   const number = index + 1;
+  if (!document.hasNotes) return [element("sup", [textNode(String(number))], {}, source)];
   const link = element("a", [textNode(String(number))], {
     id: referenceId(document.prefix, number, note.references),
     href: `#${document.prefix}fn-${number}`,

@@ -1,7 +1,9 @@
+import { noteOrder, noteOrderMark } from "../note-order";
 import { CHUNK_CHARS } from "../split";
 import { type FenceLine, fenceAfter } from "../streaming";
 
 const LIST_ITEM = /^(?:[-+*]|\d{1,9}[.)])\s/;
+const NOTE = /^ {0,3}\[\^[^\]]+\]:/m;
 const REFERENCE_DEFINITION = /^ {0,3}\[[^\]]+\]:/;
 
 /**
@@ -22,7 +24,10 @@ export function splitMarkdownBlocks(text: string): readonly string[] {
   }
   chunks.push(chunk);
   const ending = definitions.length > 0 ? `\n\n${definitions.join("\n")}` : "";
-  return chunks.map((each) => each + ending);
+  const notes = noteOrder(text);
+  if (notes.length === 0) return chunks.map((each) => each + ending);
+  const last = chunks.findLastIndex((each) => NOTE.test(each));
+  return chunks.map((each, index) => `${each}${ending}\n${noteOrderMark(notes, index === last)}`);
 }
 
 function topLevelBlocks(text: string) {
