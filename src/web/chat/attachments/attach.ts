@@ -1,4 +1,6 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
+import { attachmentTools } from "@mivo/shared/runtime/protocol/tools/attachments";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { parseJson } from "@mivo/shared/values/json";
 import { useEffect, useMemo } from "react";
@@ -102,6 +104,35 @@ function noteArriving(draftId: string, queue: UploadQueue): void {
   });
 }
 
+/** Drafts into which nobody brings the files that are noted with them, such as after a power cut. */
+const silentDrafts = createExternalStore<ReadonlySet<string>>(new Set());
+const LOOK_MS = 20_000;
+/** Whoever has just chosen a file may not have begun to send it. */
+const LOOKS_BEFORE_LOST = 3;
+
+/** Asks the Runtime now and then whether files that are not this page's still come. */
+function watchOthersUploads(draftId: string): () => void {
+  if (ownDrafts().includes(draftId)) return () => {};
+  let looks = 0;
+  const set = (isSilent: boolean) => {
+    const known = silentDrafts.getSnapshot();
+    if (known.has(draftId) !== isSilent)
+      silentDrafts.set(new Set(isSilent ? [...known, draftId] : [...known].filter((id) => id !== draftId)));
+  };
+  const timer = setInterval(async () => {
+    const reply = await currentRuntime()?.call(attachmentTools.attachment_upload.underway, {
+      draft_id: draftId,
+    });
+    if (!reply?.ok) return;
+    looks = reply.data.underway ? 0 : looks + 1;
+    set(looks >= LOOKS_BEFORE_LOST);
+  }, LOOK_MS);
+  return () => {
+    clearInterval(timer);
+    set(false);
+  };
+}
+
 /**
  * Those that this page does not bring. The files of an earlier page are lost with it; what is not of this device may still
  * come from where the person has chosen it.
@@ -111,7 +142,8 @@ function othersUploads(draftId: string, uploads: readonly Upload[]): readonly Up
     (name) => !uploads.some(({ file }) => file.name === name),
   );
   if (names.length === 0) return [];
-  const state = ownDrafts().includes(draftId) ? ({ refused: "lost" } as const) : "waiting";
+  const isLost = ownDrafts().includes(draftId) || silentDrafts.getSnapshot().has(draftId);
+  const state = isLost ? ({ refused: "lost" } as const) : "waiting";
   return names.map((name, index) => ({ id: -1 - index, file: new File([], name), state }));
 }
 
@@ -170,11 +202,14 @@ export function useAttachmentPicker(draftId: string): Attach {
   const items = useMemo(() => mergeAttachments([], attachments.slice(sent)), [attachments, sent]);
   const arriving = useDraftArriving(draftId);
   const running = useStore(uploadsOf(draftId));
+  const silent = useStore(silentDrafts);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the draft says what is arriving.
   const uploads = useMemo(
     () => [...othersUploads(draftId, running), ...running],
-    [draftId, arriving, running],
+    [draftId, arriving, running, silent],
   );
+  const hasOthers = uploads.length > running.length;
+  useEffect(() => (hasOthers ? watchOthersUploads(draftId) : undefined), [draftId, hasOthers]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a file that went makes room.
   useEffect(queue.roomMade, [queue, items]);
   const actions = useMemo(
