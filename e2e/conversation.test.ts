@@ -485,3 +485,15 @@ it("finds what was said in any chat and leads there, and puts chats away by keyb
   // The keyboard goes on in the list.
   expect(await list.evaluate((region) => region.contains(document.activeElement))).toBe(true);
 });
+
+it("copies of a sent message what was typed", async () => {
+  await openNewChat();
+  await write("say So be it\n> One\n> Two");
+  const quote = transcript().locator("blockquote").first();
+  await quote.waitFor();
+  const copied = await quote.evaluate((element) => {
+    getSelection()?.selectAllChildren(element);
+    return getSelection()?.toString();
+  });
+  expect(copied).toBe("> One\n> Two");
+});

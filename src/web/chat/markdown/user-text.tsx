@@ -85,8 +85,9 @@ const renderQuotedLines: RenderPlainText = (piece, offset, highlight) => {
 /** Comes along when the text around it is copied; nobody sees or hears it. */
 export function CopyableHiddenText({ text }: { readonly text: string }) {
   if (text === "") return null;
+  // Browsers copy nothing that has no size at all.
   return (
-    <span aria-hidden="true" className="inline-block size-0 overflow-hidden whitespace-pre align-top">
+    <span aria-hidden="true" className="-me-px inline-block size-px overflow-hidden whitespace-pre align-top">
       {text}
     </span>
   );
