@@ -99,7 +99,7 @@ const TARGETS = [
   },
   {
     name: "computer-use driver",
-    sources: ["platform/computer-use-driver/src", "packages/shared"],
+    sources: ["platform/computer-use-driver/src", "packages"],
     result: "vendor/cua-driver/cua-driver",
     build: async (place) => {
       await buildScripts(place, [

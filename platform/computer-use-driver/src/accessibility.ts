@@ -1,4 +1,4 @@
-import { openBus } from "./dbus";
+import { openBus } from "@mivo/node/dbus";
 
 // What programs tell about their windows: the same that they tell people who cannot see the screen.
 

@@ -97,7 +97,8 @@ export function createWriter() {
         bytes.writeUInt32LE(length - start, sizeAt);
         return;
       }
-      case "(": {
+      case "(":
+      case "{": {
         const values = value as readonly unknown[];
         for (const [index, inner] of typesOf(type.slice(1, -1)).entries()) write(inner, values[index]);
         return;
