@@ -146,6 +146,7 @@ interface WindowOptions {
   readonly isMivo?: true;
   readonly isMenu?: true;
   readonly closesAtPress?: true;
+  readonly asksFor?: number;
 }
 
 /** Opens a window of another program, or of Mivo itself: this process is the driver's application. */
@@ -197,6 +198,10 @@ it.skipIf(process.platform !== "linux")(
     expect(dialog.pressed()).toBe(".");
     for (const place of [button, { x: button.x, y: own.y - 5 }])
       expect(wordsOf(await call("click", place))).toContain("Mivo's own");
+    // The desktop's chooser of files, which the person has opened in Mivo.
+    await openWindow("Chooser", { asksFor: own.id });
+    const chooser = { window_id: (await windowCalled("Chooser")).id };
+    expect(wordsOf(await call("get_window_state", chooser))).toContain("Mivo's own");
 
     // Pictures leave Mivo out, and not what lies over it.
     const menu = await openWindow("Menu", { isMenu: true, place: around(40) });

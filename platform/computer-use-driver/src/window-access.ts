@@ -2,7 +2,7 @@ import type { Display } from "./display";
 import type { Layer } from "./layers";
 import type { Point } from "./pointer";
 import { belongsTo, executableOf, readInstalledPrograms } from "./programs";
-import { covers, type ScreenWindow, type Windows, wait } from "./windows";
+import { covers, type ScreenWindow, type ServerWindow, type Windows, wait } from "./windows";
 
 export interface RunningProgram {
   readonly running: true;
@@ -78,14 +78,15 @@ export function createWindowAccess({
     return [...byPid.values()];
   }
 
-  const isOwn = ({ pid }: ScreenWindow) => pid !== null && belongsTo(pid, application);
-  const isBrowser = (window: ScreenWindow) => installed(window.class).isBrowser && !isOwn(window);
-  const isRefused = (window: ScreenWindow) =>
+  const isOwn = ({ pid, asksFor }: ServerWindow) =>
+    [pid, asksFor].some((each) => each !== null && belongsTo(each, application));
+  const isBrowser = (window: ServerWindow) => installed(window.class).isBrowser && !isOwn(window);
+  const isRefused = (window: ServerWindow) =>
     isBrowser(window) && (window.pid === null || !allowed.has(executableOf(window.pid)));
-  const isHidden = (window: ScreenWindow) => isOwn(window) || isRefused(window);
+  const isHidden = (window: ServerWindow) => isOwn(window) || isRefused(window);
 
   /** Whoever could press the buttons of Mivo's own windows could say yes in the person's place. */
-  async function permit(window: ScreenWindow): Promise<void> {
+  async function permit(window: ServerWindow): Promise<void> {
     if (isOwn(window)) throw new Error(OWN_WINDOW);
     if (!isRefused(window)) return;
     const { pid } = window;
@@ -193,9 +194,10 @@ export function createWindowAccess({
     },
     /** What a page is called can say a lot: a browser's titles show once it is allowed. */
     list: async (): Promise<readonly ScreenWindow[]> =>
-      (await windows.list()).map(({ frame: _, ...window }) =>
-        isRefused(window) ? { ...window, title: nameOf(window) } : window,
-      ),
+      (await windows.list()).map((window) => {
+        const { frame: _, asksFor: __, ...shown } = window;
+        return isRefused(window) ? { ...shown, title: nameOf(window) } : shown;
+      }),
     forget: (): void => allowed.clear(),
   };
 }

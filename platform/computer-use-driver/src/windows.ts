@@ -16,6 +16,8 @@ export interface ScreenWindow extends Box {
 export interface ServerWindow extends ScreenWindow {
   /** What lies on the screen for it: itself, or the frame that the window manager has put around it. */
   readonly frame: number;
+  /** The program for which this one asks something, as the desktop's chooser of files does for others. */
+  readonly asksFor: number | null;
 }
 
 export const VIEWABLE = 2;
@@ -79,10 +81,11 @@ export async function createWindows({ root, ask, atom, extension, property, tell
   }
 
   async function read(id: number, front: number): Promise<ServerWindow | null> {
-    const [name, oldName, pid, className, box, frame, attributes] = await Promise.all([
+    const [name, oldName, pid, asksFor, className, box, frame, attributes] = await Promise.all([
       property(id, "_NET_WM_NAME"),
       property(id, "WM_NAME"),
       processOf(id),
+      property(id, "WM_TRANSIENT_FOR").then((asker) => processOf(numbersIn(asker)[0] || id)),
       property(id, "WM_CLASS"),
       boxOf(id).catch(() => null),
       frameOf(id).catch(() => 0),
@@ -93,6 +96,7 @@ export async function createWindows({ root, ask, atom, extension, property, tell
       id,
       title: String(name ?? oldName ?? ""),
       pid,
+      asksFor,
       class: String(className ?? "").split("\0")[1] ?? "",
       active: id === front,
       visible: attributes?.mapState === VIEWABLE,
@@ -129,7 +133,7 @@ export async function createWindows({ root, ask, atom, extension, property, tell
       return focus === 0 || focus === root ? 0 : frameOf(focus).catch(() => 0);
     },
     /** The window that this belongs to: the one in a frame, or that of the program whose menu it is. */
-    async behind(surface: number, known?: readonly ServerWindow[]): Promise<ScreenWindow | null> {
+    async behind(surface: number, known?: readonly ServerWindow[]): Promise<ServerWindow | null> {
       if (surface === 0) return null;
       const all = known ?? (await list());
       const framed = all.filter(({ frame }) => frame === surface);
