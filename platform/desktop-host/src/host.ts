@@ -181,6 +181,9 @@ export async function createHost(options: HostOptions, program: string): Promise
         switches: [
           // The addresses of the application's own schemes never leave the computer.
           `--host-resolver-rules=${scheme.hosts().map((end) => `MAP *${end} ~NOTFOUND`)}`,
+          // Debian's Chromium has texts in other languages only with a package of its own. Without, it would tell the page that
+          // the person reads English.
+          ...(process.platform === "linux" ? [`--accept-lang=${app.preferredLanguages()}`] : []),
           ...app.switches,
         ],
         // Until it has come, Chromium names the window after what stands before the question mark. Under Wayland that is how
