@@ -198,6 +198,7 @@ async function startEmptyWindow(): Promise<number> {
     outOfSight: false,
     devtoolsPort: null,
     switches: [],
+    look: null,
     firstPage: "data:text/html,<title>Empty</title><button>Press</button>",
   });
   // The window begins with a document of its own, which ends while it is asked.

@@ -5,8 +5,8 @@ export interface ExtensionApi {
   setZoom(factor: number): Promise<void>;
   showNotification(id: string, title: string, message: string): Promise<void>;
   closeNotification(id: string): Promise<void>;
-  /** A small window with an empty page, for the host to fill. */
-  openPopUp(place: { left: number; top: number; width: number; height: number }): Promise<void>;
+  /** A small window with a page that the host goes on to fill. */
+  openPopUp(place: { left: number; top: number; width: number; height: number; url: string }): Promise<void>;
   /** Scales a PNG and writes it in another form; both are base64. */
   encodeImage(
     png: string,

@@ -5,11 +5,16 @@ import { toBase64 } from "../window/values";
 interface ChromeEvent<Args extends unknown[]> {
   addListener(listener: (...args: Args) => void): void;
 }
+interface ZoomChange {
+  readonly tabId: number;
+  readonly oldZoomFactor: number;
+  readonly newZoomFactor: number;
+}
 declare const chrome: {
   readonly tabs: {
     query(filter: object): Promise<{ readonly id: number }[]>;
     setZoom(tab: number, factor: number): Promise<void>;
-    readonly onZoomChange: ChromeEvent<[{ readonly oldZoomFactor: number; readonly newZoomFactor: number }]>;
+    readonly onZoomChange: ChromeEvent<[ZoomChange]>;
   };
   readonly windows: {
     create(options: object): Promise<unknown>;
@@ -53,9 +58,11 @@ chrome.idle.setDetectionInterval(IDLE_SECONDS);
 chrome.idle.onStateChanged.addListener((state) => tell("presence", state));
 chrome.notifications.onClicked.addListener((id) => tell("notification-clicked", id));
 chrome.notifications.onClosed.addListener((id) => tell("notification-closed", id));
-chrome.tabs.onZoomChange.addListener(({ oldZoomFactor, newZoomFactor }) => {
-  if (Math.abs(newZoomFactor - wantedZoom) > 0.01)
-    tell("zoomed", newZoomFactor > oldZoomFactor ? "in" : "out");
+chrome.tabs.onZoomChange.addListener(async ({ tabId, oldZoomFactor, newZoomFactor }) => {
+  if (Math.abs(newZoomFactor - wantedZoom) <= 0.01) return;
+  // A dialog's window begins at its own size.
+  const pages = await chrome.tabs.query({ windowType: "app" });
+  if (pages.some(({ id }) => id === tabId)) tell("zoomed", newZoomFactor > oldZoomFactor ? "in" : "out");
 });
 
 const api: ExtensionApi = {
@@ -71,7 +78,7 @@ const api: ExtensionApi = {
     await chrome.notifications.clear(id);
   },
   async openPopUp(place) {
-    await chrome.windows.create({ ...place, type: "popup", url: "about:blank", focused: true });
+    await chrome.windows.create({ ...place, type: "popup", focused: true });
   },
   async encodeImage(png, { width, height }, type, quality) {
     const picture = await (await fetch(`data:image/png;base64,${png}`)).blob();
