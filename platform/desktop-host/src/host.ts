@@ -11,6 +11,7 @@ import { type ControlServer, serveControl } from "./control/control-server";
 import { createApp } from "./desktop/app";
 import { createCrashReporter } from "./desktop/crash-reporter";
 import { createDesk } from "./desktop/desk";
+import { createDesktopNotices } from "./desktop/desktop-notices";
 import { showDialogs } from "./desktop/dialog-windows";
 import { createDialogs } from "./desktop/dialogs";
 import { createImages } from "./desktop/images";
@@ -133,12 +134,21 @@ export async function createHost(options: HostOptions, program: string): Promise
   const trays = createTrays(desk);
   const dialogs = createDialogs(desk);
   const power = createPower();
+  const notices = createDesktopNotices({
+    environment: process.env,
+    name: app.name,
+    icon: join(app.resourcesPath, "icons", "icon.png"),
+    entry: () => app.switches.find((entry) => entry.startsWith("--class="))?.slice("--class=".length) ?? "",
+    onEnd: (how, id) => notifications.end(how, id),
+  });
   const notifications = createNotifications(desk, {
-    show(id, title, body) {
-      if (hasDisplay) callExtension("showNotification", String(id), title, body).catch(ignoreGone);
+    async show(id, title, body) {
+      if (!hasDisplay || (await notices.show(id, title, body))) return;
+      callExtension("showNotification", String(id), title, body).catch(ignoreGone);
     },
-    close(id) {
-      if (hasDisplay) callExtension("closeNotification", String(id)).catch(ignoreGone);
+    async close(id) {
+      if (!hasDisplay || (await notices.close(id))) return;
+      callExtension("closeNotification", String(id)).catch(ignoreGone);
     },
   });
   if (hasDisplay)

@@ -13,7 +13,7 @@ export interface Notifications extends HostNotifications {
   end(how: "click" | "close", id?: number): boolean;
 }
 
-/** Notifications are kept where they can be read, and shown by Chromium where there is a display. */
+/** Notifications are kept where they can be read, and shown by the desktop or Chromium where there is a display. */
 export function createNotifications(desk: Desk, display: NotificationDisplay): Notifications {
   const shown = new Map<number, Emitter<{ click: []; close: [] }>>();
   let lastId = 0;
