@@ -32,10 +32,18 @@ it("gives an account what is ready, and signs an app out only when no other acco
   const start = { cwd: home, prompt: "hi", harness: "claude", app_scope: bo };
   await expect(call("spawn", start)).rejects.toMatchObject({ data: { code: "no_harness_available" } });
 
+  const { records } = daemon.context;
+  const owners = { ada: null, bo: "claude" };
+  const coworker = { version: 1, organization_id: "o", engine: "claude", model: "opus" } as const;
+  for (const user_id of Object.keys(owners))
+    records.write("coworkers", crypto.randomUUID(), { ...coworker, user_id, name: user_id });
   expect(await membership("remove", ada, "claude")).toMatchObject({
     status: "removed",
     login: { status: "deleted" },
   });
+  // Who was set to it works on with another one.
+  const engines = records.known("coworkers").map(({ value }) => [value.name, value.engine]);
+  expect(Object.fromEntries(engines)).toEqual(owners);
   expect(await seenBy(ada, "claude")).toMatchObject({ added: false, logged_in: false });
   await expect(membership("add", ada, "claude")).rejects.toMatchObject({ data: { code: "login_required" } });
 });
@@ -56,6 +64,22 @@ it("gives work only to the apps that the person chose", async () => {
   expect(await seenBy(cal, "codex")).toMatchObject({ routing_reason: "not_selected" });
   await choose(["claude", "codex"]);
   expect(await seenBy(cal, "codex")).toMatchObject({ routing_reason: "eligible" });
+});
+
+it("uses no model that is switched off", async () => {
+  const { models, default_model } = await call("list_supported_models", { harness: "codex" });
+  const turnOff = (disabled_models: readonly unknown[]) =>
+    call("model_picks_set", { harness: "codex", disabled_models });
+  const start = { cwd: home, prompt: "hi", harness: "codex" };
+  await turnOff([default_model]);
+  const { session_id } = await call("spawn", start);
+  await expect.poll(async () => (await call("status", { session_id })).state).toBe("done");
+  const { model } = await call("status", { session_id });
+  expect(model).toEqual(expect.any(String));
+  expect(model).not.toBe(default_model);
+  await turnOff((models as readonly { id: string }[]).map(({ id }) => id));
+  await expect(call("spawn", start)).rejects.toMatchObject({ data: { code: "no_harness_available" } });
+  await turnOff([]);
 });
 
 it("tells after a sign-in whether somebody else works with the app now", async () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { HarnessAccountResult, HarnessMembershipResult } from "@mivo/shared/engines/account";
+import { appScopeOfRecord } from "@mivo/shared/records/owner-scope";
 import { type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { RuntimeContext } from "../context";
@@ -38,7 +39,10 @@ const kept = (reason: Extract<Login, { status: "login_kept" }>["reason"]): Login
 });
 
 export function createAiAccounts(
-  context: Pick<RuntimeContext, "directory" | "harnesses" | "sessions" | "notices" | "fenceForLooks">,
+  context: Pick<
+    RuntimeContext,
+    "directory" | "harnesses" | "sessions" | "records" | "notices" | "fenceForLooks"
+  >,
   membership: Membership,
   environment: Environment,
 ): AiAccounts {
@@ -59,6 +63,14 @@ export function createAiAccounts(
     const [harness] = await context.harnesses.list({ harness: id, refresh: true });
     return harness ?? refuse("harness_not_found", "There is no such AI app", { harness: id });
   };
+
+  /** Whoever was set to work with the app has Mivo choose again. */
+  function unpin(scope: string, id: EngineId): void {
+    const { records } = context;
+    for (const coworker of records.known("coworkers", { engine: id }))
+      if (appScopeOfRecord(coworker.value) === scope)
+        records.change("coworkers", coworker.id, (value) => ({ ...value, engine: null, model: null }));
+  }
 
   async function signOut(id: EngineId): Promise<Login> {
     if (id === "opencode") {
@@ -134,6 +146,7 @@ export function createAiAccounts(
       if (atWork(id).length > 0) return { status: "removing" };
       const login = id === "cursor" ? undefined : await signOut(id);
       membership.set(scope, id, false);
+      unpin(scope, id);
       context.harnesses.forget(id);
       context.harnesses.setPicks({ harness: id, disabled_models: [] });
       context.notices.publish({ type: "tools" });

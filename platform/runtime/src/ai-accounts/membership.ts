@@ -18,9 +18,9 @@ export interface Membership {
 
 const AddedSchema = z.record(z.string(), z.boolean());
 
-/** A plan that is used up comes back by itself. */
+/** A plan that is used up comes back by itself, and models that are off can be turned on again. */
 const isReady = ({ routing_reason }: Harness): boolean =>
-  routing_reason === "eligible" || routing_reason === "rate_limited";
+  ["eligible", "rate_limited", "not_selected"].includes(routing_reason);
 
 export function createMembership(database: Database, records: Pick<Records, "settings">): Membership {
   const selectAll = database.prepare<[], { owner: string; added_json: string }>(
@@ -49,7 +49,7 @@ export function createMembership(database: Database, records: Pick<Records, "set
       const added = known ?? isReady(harness);
       // One that is ready now stays when it is signed out later.
       if (known === undefined && added) set(scope, harness.id as EngineId, true);
-      const isLeftOut = !(added && isChosen(scope, harness.id)) && harness.routing_reason === "eligible";
+      const isLeftOut = !(added && isChosen(scope, harness.id)) && isReady(harness);
       return { ...harness, added, ...(isLeftOut && { routing_reason: "not_selected" as const }) };
     },
     others: (scope, id) =>

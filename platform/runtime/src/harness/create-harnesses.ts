@@ -47,9 +47,6 @@ const KnownModelsSchema = z.object({ at: z.number(), output: ModelsOutputSchema 
 /** What Antigravity says on a Linux that does not have the group. */
 const NO_GROUP_NOBODY = "Group nobody not found";
 
-/** Why an app could not work when it was asked. */
-const MAY_BE_OVER: ReadonlySet<RoutingReason> = new Set(["not_installed", "unhealthy", "not_logged_in"]);
-
 const SILENT: AgentListener = {
   text() {},
   event() {},
@@ -118,6 +115,23 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     awaitLimitEnd();
   }
 
+  /** Where the app itself chooses, it knows nothing of what the person has switched off. */
+  async function avoidModelsOff(id: EngineId, agent: Agent): Promise<void> {
+    const off = new Set(readPicks(id).disabled_models);
+    if (off.size === 0) return;
+    const { all } = agent.models;
+    const isOn = (model: (typeof all)[number]) => !off.has(model.id) && !off.has(model.resolvedModel ?? "");
+    const current = all.find((model) => model.id === agent.model);
+    const other = current && !isOn(current) && all.find(isOn);
+    if (!other) return;
+    try {
+      await agent.setModel(other.id);
+    } catch (error) {
+      await agent.close();
+      throw error;
+    }
+  }
+
   const modelsFingerprint = ({ path, version }: Probe) => JSON.stringify([path, version]);
   function knownModels(id: EngineId, found: Probe): z.infer<typeof KnownModelsSchema> | undefined {
     const text = selectModels.get(id, modelsFingerprint(found))?.value_json;
@@ -148,6 +162,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   function describe(id: EngineId, found: Probe): Harness {
     const { capabilities, steering } = AI_APPS[id];
     const resets_at = currentLimit(id)?.resets_at ?? null;
+    const modelsOff = areModelsOff(id, found);
     const quota: Quota = {
       five_hour: planWindow(id, "five_hour"),
       weekly: planWindow(id, "weekly"),
@@ -163,13 +178,13 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       ...(found.isSilent && { probe_timed_out: true }),
       ...(found.diagnostic === null ? {} : { install_diagnostic: found.diagnostic }),
       ...(found.diagnostic?.includes(NO_GROUP_NOBODY) && { prerequisite: "linux_group_nobody" as const }),
-      ...(areModelsOff(id, found) && { models_off: true as const }),
+      ...(modelsOff && { models_off: true as const }),
       version: found.version,
       logged_in: found.signedIn,
       capabilities,
       health: !found.canSpeak ? "unknown" : found.isHealthy ? "healthy" : "unhealthy",
       quota: Object.values(quota).some((window) => window !== null) ? quota : null,
-      routing_reason: reasonOf(found, resets_at),
+      routing_reason: reasonOf(found, modelsOff, resets_at),
       steering,
     };
   }
@@ -188,7 +203,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
 
   function launchOf(id: EngineId): LaunchCommand | null {
     const speaker = findSpeaker(AI_APPS[id], environment);
-    if (!speaker) return null;
+    // What speaks for an app starts without it, too, and then fails in words of its own.
+    if (!speaker || findCommand(AI_APPS[id].command, environment) === null) return null;
     const own = id === "opencode" ? providerVariables(context.directory, environment) : {};
     const settings = { ...AI_APPS[id].environment, ...own };
     return {
@@ -340,36 +356,32 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     picks: (harness) => readPicks(idOf(harness)),
     setPicks(picks) {
       records.put(PICKS, idOf(picks.harness), picks);
+      context.notices.publish({ type: "tools" });
       return picks;
     },
     async route({ harness, among = ENGINE_IDS, requires, scope }) {
       const named = harness === null ? null : idOf(harness);
       const ids = named === null ? among.map(idOf) : [named];
       const earlier = ids.filter(probes.hasAnswered);
-      const look = () =>
-        Promise.all(
+      const look = async (probe: (id: EngineId) => Promise<Probe>) => {
+        const found = await Promise.all(
           ids.map(async (id) => {
-            const own = describe(id, await probes.ask(id));
+            const own = describe(id, await probe(id));
             return scope === undefined ? own : context.membership.describe(scope, own);
           }),
         );
-      const isEligible = ({ routing_reason }: Harness) => routing_reason === "eligible";
-      let found = await look();
-      // Nobody tells when what kept an app from working is over.
-      const unable = earlier.filter((id) =>
-        found.some((app) => app.id === id && MAY_BE_OVER.has(app.routing_reason)),
-      );
-      if (unable.length > 0 && !found.some(isEligible)) {
-        await Promise.all(unable.map((id) => probes.ask(id, true)));
-        found = await look();
-        if (found.some(isEligible)) context.notices.publish({ type: "tools" });
-      }
-      const candidates = found.map(({ id, capabilities, routing_reason }): RoutingCandidate => {
-        const isAble = requires.every((capability) => capabilities.includes(capability));
-        const reason = routing_reason === "eligible" && !isAble ? "missing_capability" : routing_reason;
-        return { id, eligible: reason === "eligible", reason };
-      });
-      const chosen = candidates.find(({ eligible }) => eligible);
+        const candidates = found.map(({ id, capabilities, routing_reason }): RoutingCandidate => {
+          const isAble = requires.every((capability) => capabilities.includes(capability));
+          const reason = routing_reason === "eligible" && !isAble ? "missing_capability" : routing_reason;
+          return { id, eligible: reason === "eligible", reason };
+        });
+        return { found, candidates, chosen: candidates.find(({ eligible }) => eligible) };
+      };
+      // Nobody waits for a broken app while another one can work.
+      const known = await look(probes.latest);
+      const { found, candidates, chosen } = known.chosen
+        ? known
+        : await look((id) => (earlier.includes(id) ? probes.ask(id) : probes.latest(id)));
       if (chosen) return { harness: chosen.id, reason: named === null ? "eligible" : "explicit", candidates };
       const reason = named === null ? null : candidates[0]?.reason;
       // A used-up quota does not keep a chat from starting: its first message waits.
@@ -385,7 +397,9 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     },
     open: async (harness, start, listener, signal) => {
       const id = idOf(harness);
-      return openWith(id, launchOf(id), start, listener, signal);
+      const agent = await openWith(id, launchOf(id), start, listener, signal);
+      if (start.model === null) await avoidModelsOff(id, agent);
+      return agent;
     },
     async getReady(harness, start, signal) {
       const id = idOf(harness);
@@ -422,11 +436,13 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
 
 function reasonOf(
   { path, canSpeak, isHealthy, signedIn }: Probe,
+  modelsOff: boolean,
   limitedUntil: number | null,
 ): RoutingReason {
   if (path === null || !canSpeak) return "not_installed";
   if (!isHealthy) return "unhealthy";
   if (signedIn === false) return "not_logged_in";
+  if (modelsOff) return "not_selected";
   return limitedUntil === null ? "eligible" : "rate_limited";
 }
 

@@ -10,7 +10,7 @@ const PROBE_TIMEOUT_MS = 15_000;
 /** What this computer has of an AI app. */
 export const ProbeSchema = z.object({
   path: z.string().nullable(),
-  /** Null when the app could not tell. */
+  /** Null when the app could not tell, as one that fails at everything. */
   version: z.string().nullable(),
   signedIn: z.boolean().nullable(),
   canSpeak: z.boolean(),
@@ -73,7 +73,7 @@ export async function probeApp(
   return {
     path,
     version: (isHealthy && /\d+\.\d+(?:[\w.+-]*\w)?/.exec(version.output)?.[0]) || null,
-    signedIn,
+    signedIn: isHealthy ? signedIn : null,
     canSpeak,
     isHealthy,
     isSilent: version === null,

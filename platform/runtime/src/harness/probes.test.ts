@@ -62,6 +62,21 @@ it("tells at the next start what an app said before, until all were asked anew",
   last.end();
 });
 
+it("keeps no app from working that can again, and names none that is gone", async () => {
+  install("echo Broken >&2; exit 1");
+  const { probes, told, end } = startRun();
+  expect(await probes.ask("opencode")).toMatchObject({ isHealthy: false, signedIn: null });
+  install("echo 1.2.3");
+  // To show what is known, nobody has to wait.
+  expect(await probes.recall("opencode")).toMatchObject({ probe: { isHealthy: false } });
+  expect(told).toEqual([]);
+  expect(await probes.ask("opencode")).toMatchObject({ isHealthy: true });
+  expect(told).toEqual([{ type: "tools" }]);
+  rmSync(join(folder, "opencode"));
+  expect(await probes.ask("opencode")).toMatchObject({ path: null });
+  end();
+});
+
 it("asks an app where no other user of the computer can leave settings, which it would follow", async () => {
   install('pwd > "$HOME/asked-in"');
   const { probes, end } = startRun();

@@ -7,22 +7,31 @@ import { type Probe, ProbeSchema, probeApp } from "./probe";
 
 /** What the AI apps said of themselves. To ask them all takes seconds, for which nobody should have to wait. */
 interface Probes {
-  /** Asks the app, unless that was done since the Runtime started. */
+  /**
+   * Asks the app, unless it has said since the Runtime started that it can work. What keeps it from that may end at any
+   * time, and nobody would tell.
+   */
   ask(id: EngineId, refresh?: boolean): Promise<Probe>;
   /** Whether it has told something since then. */
   hasAnswered(id: EngineId): boolean;
+  /** What the app said last since the Runtime started. */
+  latest(id: EngineId): Promise<Probe>;
   /** Does not wait for an app that an earlier Runtime has asked: `isStale` then. */
   recall(id: EngineId): Promise<{ readonly probe: Probe; readonly isStale: boolean }>;
   /** Asks each app that was not asked yet, and has everybody look again who was told of earlier answers. */
   askAll(): Promise<void>;
 }
 
+const canWork = ({ path, canSpeak, isHealthy, signedIn }: Probe): boolean =>
+  path !== null && canSpeak && isHealthy && signedIn !== false;
+
 export function createProbes(
   { database, notices, fenceForLooks }: Pick<RuntimeContext, "database" | "notices" | "fenceForLooks">,
   environment: Environment,
 ): Probes {
+  /** Those under way, and those that found an app that can work. */
   const asked = new Map<EngineId, Promise<Probe>>();
-  const answered = new Set<EngineId>();
+  const answered = new Map<EngineId, Probe>();
   let hasToldEarlier = false;
 
   const select = database
@@ -37,25 +46,40 @@ export function createProbes(
 
   async function askAnew(id: EngineId): Promise<Probe> {
     const probe = await probeApp(AI_APPS[id], environment, await fenceForLooks());
-    answered.add(id);
     const text = JSON.stringify(probe);
+    const isNews = answered.has(id) && JSON.stringify(answered.get(id)) !== text;
+    answered.set(id, probe);
+    if (isNews) notices.publish({ type: "tools" });
     // The Runtime may have stopped meanwhile.
     if (probe.path !== null && database.open && select.get(id, probe.path) !== text)
       store.run(id, probe.path, text);
     return probe;
   }
 
+  const pathOf = (id: EngineId) => findCommand(AI_APPS[id].command, environment);
+  /** It was removed, or lies elsewhere now. */
+  const hasMoved = (id: EngineId) => {
+    const known = answered.get(id);
+    return known !== undefined && known.path !== pathOf(id);
+  };
+
   const ask: Probes["ask"] = (id, refresh = false) => {
     const known = asked.get(id);
-    if (known && !refresh) return known;
+    if (known && !refresh && !hasMoved(id)) return known;
     const asking = askAnew(id);
     asked.set(id, asking);
+    const forget = () => {
+      if (asked.get(id) === asking) asked.delete(id);
+    };
+    asking.then((probe) => canWork(probe) || forget(), forget);
     return asking;
   };
+  const latest: Probes["latest"] = async (id) =>
+    (!asked.has(id) && !hasMoved(id) && answered.get(id)) || ask(id);
 
   /** Only while the app still lies where it did. */
   function earlier(id: EngineId): Probe | null {
-    const path = findCommand(AI_APPS[id].command, environment);
+    const path = pathOf(id);
     const text = path === null ? undefined : select.get(id, path);
     // Another version of the Runtime may have written it in another shape.
     return text === undefined ? null : (ProbeSchema.safeParse(parseJson(text)).data ?? null);
@@ -63,10 +87,11 @@ export function createProbes(
 
   return {
     ask,
+    latest,
     hasAnswered: (id) => answered.has(id),
     async recall(id) {
       const probe = answered.has(id) ? null : earlier(id);
-      if (probe === null) return { probe: await ask(id), isStale: false };
+      if (probe === null) return { probe: await latest(id), isStale: false };
       hasToldEarlier = true;
       return { probe, isStale: true };
     },
