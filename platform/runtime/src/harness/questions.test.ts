@@ -35,3 +35,18 @@ it.each([
   expect(question).toMatchObject({ text: "Which colour?", header: "Colour", allow_free_text: true });
   expect(form?.reply({ [question?.id ?? ""]: [answer] })).toEqual({ action: "accept", content });
 });
+
+it("keeps what a form says beside its fields, and takes a number as a number", () => {
+  const properties = {
+    guests: { type: "integer", title: "Guests" },
+    where: { type: "string", title: "Where" },
+  };
+  const asked = { message: "Plan the dinner.", requestedSchema: { type: "object", properties } };
+  const form = readForm({ mode: "form", sessionId: "s", ...asked } as CreateElicitationRequest);
+  expect(form?.questions.questions).toMatchObject([
+    { text: "Plan the dinner. Guests", number: "whole" },
+    { text: "Where" },
+  ]);
+  const content = { guests: 20, where: "Here" };
+  expect(form?.reply({ guests: [" 20"], where: ["Here"] })).toEqual({ action: "accept", content });
+});

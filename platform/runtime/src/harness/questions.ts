@@ -5,7 +5,7 @@ import type {
   ElicitationSchema,
   EnumOption,
 } from "@agentclientprotocol/sdk";
-import type { Question, QuestionAnswers } from "@mivo/shared/runtime/protocol/questions";
+import { numberIn, type Question, type QuestionAnswers } from "@mivo/shared/runtime/protocol/questions";
 import type { AgentQuestions } from "./agent";
 
 // The protocol asks with a form; a chat shows each of its fields as a question.
@@ -34,8 +34,12 @@ export function readForm(request: CreateElicitationRequest) {
     fields.set(id, { ...field, question: { ...question, allow_free_text } });
   }
   if (fields.size === 0) return null;
+  // Claude and Codex only say there that they have questions.
+  const saysMore = fields.size > 1 && ownAnswers.size === 0 && !Object.values(properties).some(markOf);
   const questions: AgentQuestions = {
-    questions: [...fields.values()].map(({ question }) => question),
+    questions: [...fields.values()].map(({ question }, index) =>
+      saysMore && index === 0 ? { ...question, text: `${request.message} ${question.text}` } : question,
+    ),
     limits: { max_questions: null, max_options: null },
   };
   const reply = (answers: QuestionAnswers | null): CreateElicitationResponse => {
@@ -86,18 +90,20 @@ interface CodexMark {
   readonly codex?: { readonly isSecret?: boolean };
 }
 
+const markOf = (property: ElicitationPropertySchema) =>
+  (property as { readonly _meta?: CodexMark | null })._meta?.codex;
+
 function readField(
   id: string,
   property: ElicitationPropertySchema,
   message: string | null,
   required: boolean,
 ): FormField | null {
-  const { title, description, _meta } = property as {
+  const { title, description } = property as {
     readonly title?: string | null;
     readonly description?: string | null;
-    readonly _meta?: CodexMark | null;
   };
-  const mark = _meta?.codex;
+  const mark = markOf(property);
   const text = (mark ? title : message || description || title) || id;
   const header = (mark ? description : title) ?? null;
   const question = (more: Partial<Question>): Question => ({
@@ -156,8 +162,10 @@ function readField(
       };
     }
     case "number":
-    case "integer":
-      return { question: question({}), value: ([answer]) => Number(answer) };
+    case "integer": {
+      const number = property.type === "integer" ? "whole" : "any";
+      return { question: question({ number }), value: ([answer = ""]) => numberIn(answer) ?? answer };
+    }
     default:
       return null;
   }

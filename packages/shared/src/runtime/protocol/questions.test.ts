@@ -44,6 +44,19 @@ it.each([
   ["the same twice", several, { q: ["Blue", "Blue"] }, false],
   ["two emoji as two characters", free, { q: ["🦊🦊"] }, true],
   ["too long an answer", free, { q: ["abc"] }, false],
+  [
+    "a number in words",
+    request({ allow_free_text: true, options: [], number: "any" }),
+    { q: ["twenty"] },
+    false,
+  ],
+  [
+    "a number with a comma",
+    request({ allow_free_text: true, options: [], number: "any" }),
+    { q: ["2,5"] },
+    true,
+  ],
+  ["half a guest", request({ allow_free_text: true, options: [], number: "whole" }), { q: ["2.5"] }, false],
   ["too many options", { ...required, limits: { max_questions: 1, max_options: 2 } }, { q: ["Blue"] }, false],
 ])("answers with %s", (_case, asked, answers, valid) => {
   expect(validQuestionAnswers(asked, answers)).toBe(valid);

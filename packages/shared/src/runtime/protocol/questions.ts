@@ -13,6 +13,8 @@ export const QuestionSchema = z.strictObject({
   multi_select: z.boolean(),
   allow_free_text: z.boolean(),
   required: z.boolean(),
+  /** The answer is a number, or a whole one. */
+  number: z.enum(["any", "whole"]).optional(),
   /** The answer is typed into a masked field and never shown again. */
   secret: z.boolean(),
   limits: z.strictObject({
@@ -82,12 +84,24 @@ export function validQuestionAnswers(request: QuestionPayload, answers: unknown)
   );
 }
 
+/** The number that a person has written, also with a comma; null for all else. */
+export function numberIn(answer: string): number | null {
+  const text = answer.trim().replace(/^([-+]?\d+),(\d+)$/, "$1.$2");
+  return /^[-+]?(?:\d+\.?\d*|\.\d+)$/.test(text) ? Number(text) : null;
+}
+
+function isNumber(answer: string, kind: NonNullable<Question["number"]>): boolean {
+  const number = numberIn(answer);
+  return number !== null && (kind === "any" || Number.isInteger(number));
+}
+
 function answersFit(question: Question, answers: readonly string[]): boolean {
-  const { limits, options } = question;
+  const { limits, options, number } = question;
   if (answers.length === 0) return !question.required;
   return (
     (question.multi_select || answers.length === 1) &&
     allDistinct(answers) &&
+    (number === undefined || answers.every((answer) => isNumber(answer, number))) &&
     within(answers.length, limits.min_selections, limits.max_selections) &&
     (question.allow_free_text || answers.every((answer) => options.some(({ label }) => label === answer))) &&
     // In code points: an emoji counts as the one character that the person sees.

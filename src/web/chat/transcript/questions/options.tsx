@@ -78,6 +78,9 @@ export function QuestionOptions(props: QuestionOptionsProps) {
           onChange={props.onFree}
         />
       )}
+      {question.number && (
+        <p className="text-caption text-secondary">{text(`chat.question.number.${question.number}`)}</p>
+      )}
       {LIMITS.map((limit) => {
         const count = limits[limit];
         if (count === null) return null;

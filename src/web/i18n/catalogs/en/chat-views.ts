@@ -43,6 +43,8 @@ export const EN_CHAT_VIEWS = {
   "chat.question.confirming": "Waiting for confirmation…",
   "chat.question.minSelections": "Choose at least {count}.",
   "chat.question.maxSelections": "Choose at most {count}.",
+  "chat.question.number.any": "The answer is a number, such as 2.5.",
+  "chat.question.number.whole": "The answer is a whole number, such as 20.",
   "chat.question.minLength": "Each answer needs at least {count} characters.",
   "chat.question.maxLength": "Each answer can have at most {count} characters.",
   "chat.question.freeText": "Write your answer.",

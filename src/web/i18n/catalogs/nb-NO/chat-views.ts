@@ -45,6 +45,8 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.question.confirming": "Venter på bekreftelse…",
   "chat.question.minSelections": "Velg minst {count}.",
   "chat.question.maxSelections": "Velg høyst {count}.",
+  "chat.question.number.any": "Svaret er et tall, for eksempel 2,5.",
+  "chat.question.number.whole": "Svaret er et helt tall, for eksempel 20.",
   "chat.question.minLength": "Hvert svar må ha minst {count} tegn.",
   "chat.question.maxLength": "Hvert svar kan ha høyst {count} tegn.",
   "chat.question.freeText": "Skriv svaret ditt.",

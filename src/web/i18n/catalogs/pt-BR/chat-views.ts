@@ -45,6 +45,8 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.question.confirming": "Aguardando confirmação…",
   "chat.question.minSelections": "Escolha pelo menos {count}.",
   "chat.question.maxSelections": "Escolha no máximo {count}.",
+  "chat.question.number.any": "A resposta é um número, como 2,5.",
+  "chat.question.number.whole": "A resposta é um número inteiro, como 20.",
   "chat.question.minLength": "Cada resposta precisa de pelo menos {count} caracteres.",
   "chat.question.maxLength": "Cada resposta pode ter no máximo {count} caracteres.",
   "chat.question.freeText": "Digite sua resposta.",
