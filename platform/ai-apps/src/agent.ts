@@ -14,7 +14,7 @@ import {
 } from "@agentclientprotocol/sdk";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { type AppModel, type Freedom, SCRIPTED_APPS } from "./apps";
-import { changeCondition, readCondition, SLOW_MS, STATES } from "./condition";
+import { changeCondition, hang, readCondition, SLOW_MS, STATES } from "./condition";
 import { folderModels } from "./folder-models";
 import { type AskHook, findHook } from "./hooks";
 import { reachMivo } from "./mcp";
@@ -142,7 +142,7 @@ export function createScriptedAgent({
 
   const requireHealth = async () => {
     const { health, version } = readCondition(stateFolder, id);
-    if (health === "hanging") await new Promise<never>(() => {});
+    if (health === "hanging") await hang();
     if (health === "slow") await sleep(SLOW_MS);
     if (health === "broken") throw brokenError();
     if (health === "outdated")

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { SCRIPTED_APPS } from "./apps";
-import { changeCondition, readCondition, SLOW_MS, STATES } from "./condition";
+import { changeCondition, hang, readCondition, SLOW_MS, STATES } from "./condition";
 import { SIGN_INS, type Terminal } from "./sign-in";
 
 /** Runs one command of an app and answers with its exit code. */
@@ -22,7 +22,7 @@ export async function runAppCommand(
     terminal.write(`${title} now ${state.shows}.\n`);
     return 0;
   }
-  if (condition.health === "hanging") await new Promise<never>(() => {});
+  if (condition.health === "hanging") await hang();
   if (condition.health === "slow") await sleep(SLOW_MS);
   if (args.includes("--version")) {
     terminal.write(`${condition.version ?? version}\n`);

@@ -38,6 +38,9 @@ const ConditionSchema = z.object({
 });
 export type Condition = z.infer<typeof ConditionSchema>;
 
+/** A promise alone would let the process end. */
+export const hang = (): Promise<never> => new Promise(() => setInterval(() => {}, 60_000));
+
 /** Where scripted apps keep their condition and their sessions. */
 export const stateFolder = (environment: NodeJS.ProcessEnv = process.env) =>
   environment.MIVO_AI_APPS_STATE || join(homedir(), ".mivo-ai-apps");
