@@ -13,8 +13,7 @@ import {
   teammateInstructions,
 } from "../coworkers/instructions/teammate";
 import { isLaunchFolderMissing, type StartFailure } from "../coworkers/start-result";
-import { aiAppName } from "../engines/apps/names";
-import { rateLimitFromError } from "../engines/apps/rate-limits";
+import { rateLimitFromError, rateLimitToast } from "../engines/apps/rate-limits";
 import { type I18n, useI18n } from "../i18n/use-i18n";
 import { openStartedChat } from "../router/router";
 import { currentRuntime } from "../stores/current-runtime";
@@ -31,7 +30,7 @@ import { toggleErrorToast } from "../ui/toasts";
 export type TeachKind = "teach" | "work";
 
 /** Null where something broke that the person can do nothing about. */
-type Outcome = "started" | StartFailure | null;
+export type Outcome = "started" | StartFailure | null;
 
 interface TeachStart {
   readonly starter: PersonalChatStarter;
@@ -42,17 +41,8 @@ interface TeachStart {
 const starts = new Map<string, TeachStart>();
 onAppDataReset(() => starts.clear());
 
-/** Starts the chat and opens it, unless the person has gone elsewhere meanwhile or `mayOpen` says no. Says whether it has started. */
+/** Starts the chat and opens it, unless the person has gone elsewhere meanwhile or `mayOpen` says no. */
 export async function startTeachChat(
-  coworkerId: string,
-  text: I18n["text"],
-  kind: TeachKind,
-  mayOpen?: () => boolean,
-): Promise<boolean> {
-  return (await teachChatOutcome(coworkerId, text, kind, mayOpen)) === "started";
-}
-
-async function teachChatOutcome(
   coworkerId: string,
   text: I18n["text"],
   kind: TeachKind,
@@ -131,21 +121,14 @@ export function schedulePlaces(coworkerId: string): readonly SchedulePlace[] {
 }
 
 /** Why the coworker could not begin, as a notice away from any chat says it. */
-function outcomeToast(outcome: Outcome, coworkerId: string, agent: string, { formatList }: I18n) {
+export function outcomeToast(outcome: Outcome, coworkerId: string, agent: string, i18n: I18n) {
   const error =
     outcome !== null && outcome !== "started" && outcome.kind === "runtime" ? outcome.error : null;
   const limit =
     error && rateLimitFromError(error, getHarnesses(), "chatStart", findCoworker(coworkerId)?.value.engine);
-  if (!limit)
-    return { title: { key: "errors.command.harness_error.start.title", values: { agent } } } as const;
-  const names = limit.engines.map(aiAppName);
-  const values = { agent, engine: names[0] ?? "", engines: formatList(names) };
-  const group = names.length > 1 ? "errors.engine.rateLimited.several" : "errors.engine.rateLimited";
-  return {
-    title: { key: `${group}.title`, values },
-    detail: { key: `${group}.start.body`, values },
-    report: false,
-  } as const;
+  return limit
+    ? rateLimitToast(i18n, agent, limit)
+    : ({ title: { key: "errors.command.harness_error.start.title", values: { agent } } } as const);
 }
 
 /** Lets the person teach the coworker a task, in a chat of their own. */
@@ -157,7 +140,7 @@ export function useTeachTask(
   const [pending, setPending] = useState(false);
   async function teach() {
     setPending(true);
-    const outcome = await teachChatOutcome(coworkerId, i18n.text, "teach");
+    const outcome = await startTeachChat(coworkerId, i18n.text, "teach");
     setPending(false);
     const { title, ...toast } = outcomeToast(outcome, coworkerId, agent, i18n);
     const key = `teach:${coworkerId}`;

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
+import { outcomeToast } from "../../actions/teach-chat";
 import { NewChatEngineChip } from "../../engines/chip-new-chat";
 import { useEngineEligibility } from "../../engines/eligibility";
 import { useStableCallback } from "../../hooks/stable-callback";
@@ -64,7 +65,9 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
       { key: "coworkers.saveFailed.title" },
       { detail: { key: "coworkers.saveFailed.body" }, retry },
     );
-    toggleErrorToast(outcome !== "chat", { key: "firstRun.mivo.failed" }, { retry });
+    if (outcome === "record" || outcome === "cancelled") return;
+    const { title, ...toast } = outcomeToast(outcome, id, name, i18n);
+    toggleErrorToast(outcome === "started", title, { ...toast, key: `create:${id}`, retry });
   });
 
   const cancel = () => {

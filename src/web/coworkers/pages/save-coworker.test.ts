@@ -30,7 +30,7 @@ const addProject = (id: string) =>
 it("makes a coworker who opens the first chat, and has the oldest lead what nobody leads", async () => {
   const [oldest] = getCoworkers();
   await addProject("shop");
-  expect(await saveCoworker("ada", value("Ada"), i18n)).toBe("saved");
+  expect(await saveCoworker("ada", value("Ada"), i18n)).toBe("started");
   const [chat] = chatsOf("ada");
   expect(chat?.value).toMatchObject({ title: "Chat with Ada", first_message_app_owned: true });
   expect(currentRoute()).toMatchObject({ name: "chat", sessionId: chat?.id });
@@ -40,10 +40,10 @@ it("makes a coworker who opens the first chat, and has the oldest lead what nobo
 it("opens one chat however often it is asked for, and leaves the person where they went", async () => {
   const asked = [startTeachChat("ada", i18n.text, "teach"), startTeachChat("ada", i18n.text, "teach")];
   window.location.hash = "#/settings";
-  expect(await Promise.all(asked)).toEqual([true, true]);
+  expect(await Promise.all(asked)).toEqual(["started", "started"]);
   await vi.waitFor(() => expect(chatsOf("ada")).toHaveLength(2));
   expect(currentRoute().name).toBe("settings");
-  expect(await startTeachChat("nobody", i18n.text, "work")).toBe(false);
+  expect(await startTeachChat("nobody", i18n.text, "work")).toBeNull();
 });
 
 it("leaves nothing of a coworker whom the person no longer wants while they are being made", async () => {

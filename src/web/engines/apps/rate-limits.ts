@@ -102,17 +102,39 @@ export function rateLimitMessage(
   return { title: i18n.text(`${group}.title`, values), detail: reset ? `${body} ${reset}` : body };
 }
 
+/** The same as a notice away from any chat says it: the time, where it is known, or what to do else. */
+export function rateLimitToast(i18n: I18n, agent: string, { engines, resetsAt }: EngineLimit) {
+  const names = engines.map(aiAppName);
+  const values = { agent, engine: names[0] ?? "", engines: i18n.formatList(names) };
+  const group = names.length > 1 ? "errors.engine.rateLimited.several" : "errors.engine.rateLimited";
+  const reset = resetMessage(i18n, resetsAt, Date.now(), names.length > 1);
+  return {
+    title: { key: `${group}.title`, values },
+    detail: reset ?? { key: `${group}.start.body`, values },
+    report: false,
+  } as const;
+}
+
 /** "" where the time is unknown or past. */
 export function rateLimitResetText(
-  { text, formatTime, formatDate }: I18n,
+  i18n: I18n,
   resetsAt: number | null,
   now: number,
   several = false,
 ): string {
-  if (resetsAt === null || resetsAt <= now) return "";
+  const message = resetMessage(i18n, resetsAt, now, several);
+  return message ? i18n.text(message.key, message.values) : "";
+}
+
+function resetMessage(
+  { formatTime, formatDate }: I18n,
+  resetsAt: number | null,
+  now: number,
+  several: boolean,
+) {
+  if (resetsAt === null || resetsAt <= now) return null;
   const reset = new Date(resetsAt);
   const group = several ? "errors.engine.rateLimited.several" : "errors.engine.rateLimited";
-  return isSameDay(reset, new Date(now))
-    ? text(`${group}.resetsAt`, { time: formatTime(reset) })
-    : text(`${group}.resetsOn`, { date: formatDate(reset), time: formatTime(reset) });
+  const values = { date: formatDate(reset), time: formatTime(reset) };
+  return { key: `${group}.${isSameDay(reset, new Date(now)) ? "resetsAt" : "resetsOn"}`, values } as const;
 }
