@@ -350,6 +350,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       deleteModels.run(idOf(harness));
       records.remove(PLAN_USAGE, harness);
       forgetLimit(idOf(harness));
+      tellOfLimits();
     },
     planUsage: (harness) => readPlan(idOf(harness)),
     limitSeenAt: (harness) => currentLimit(idOf(harness))?.at ?? null,

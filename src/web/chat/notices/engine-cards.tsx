@@ -79,6 +79,8 @@ function engineErrorTexts({ kind, code, startReason, uncertain }: EngineErrorCla
       code,
       detail: "errors.command.attachmentStaging.body",
     };
+  if (code === "harness_not_installed")
+    return { title: `errors.command.${code}.title`, code, detail: `errors.command.${code}.body` };
   switch (kind) {
     case "featureUnavailable":
       return {

@@ -79,7 +79,6 @@ function createEngineActionRunner() {
       if (!isAdded) return;
       showAdded(engine);
       onAdded();
-      void refreshHarnesses(true, false, engine);
       if (engine !== "opencode" && hasAppAccount(engine)) await tellAccountOf(caller, engine, isCurrent);
     });
 

@@ -5,7 +5,6 @@ import { onNewSessionEvents } from "../../stores/session-events";
 import { findSession } from "../../stores/sessions";
 import { sendTelemetry } from "../../telemetry/send";
 import { trackMoment } from "../../telemetry/usage";
-import { refreshHarnesses } from "./harness-refresher";
 
 /** What happened longer ago was told when it happened. */
 const RECENT_EVENT_AGE = 600_000;
@@ -21,8 +20,6 @@ export function watchEngineEvents(): () => void {
       const engine = EngineIdSchema.safeParse(event.payload.harness);
       if (!engine.success) return;
       trackMoment({ name: "engine_limit_reached", engine: engine.data });
-      // The next chat needs to know of it before it starts.
-      void refreshHarnesses(true, false, { check: engine.data });
       return;
     }
     const code = event.type === "warning" ? event.payload.code : undefined;

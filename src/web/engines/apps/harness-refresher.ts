@@ -17,9 +17,8 @@ import { createHarnessRefreshRunner, resetHarnessRefreshState, withHarness } fro
 const FIRST_RETRY_MS = 2000;
 const LONGEST_RETRY_MS = 60_000;
 
-/** One AI app, alone or with what it can do, or all but one that was just removed. */
-type RefreshTarget =
-  string | { readonly check: string; readonly forceCapabilities?: boolean } | { readonly removed: string };
+/** One AI app, alone or with what it can do. */
+type RefreshTarget = string | { readonly check: string; readonly forceCapabilities?: boolean };
 
 export type RefreshHarnesses = (
   refresh?: boolean,
@@ -132,12 +131,11 @@ export function createHarnessRefresher(options: HarnessRefresherOptions): Harnes
     hasAskedPerEngine = true;
     models.cancel();
     const isCurrent = currency(tools);
-    const { ids, removed, isCheck, forceCapabilities } = readTarget(target);
+    const { ids, isCheck, forceCapabilities } = readTarget(target);
     return runner.run(tools, isCurrent, compatible, ids, {
       refresh,
       join: isCheck || (refresh && target === undefined),
       forceCapabilities,
-      ...(removed !== undefined && { removed }),
       onIdle() {
         cacheHarnesses(getHarnesses());
         void models.publish(tools, getHarnesses(), isCurrent);
@@ -204,14 +202,11 @@ export function createHarnessRefresher(options: HarnessRefresherOptions): Harnes
 function readTarget(target: RefreshTarget | undefined) {
   const all = {
     ids: ENGINE_IDS as readonly string[],
-    removed: undefined,
     isCheck: false,
     forceCapabilities: false,
   };
   if (target === undefined) return all;
   if (typeof target === "string") return { ...all, ids: [target] };
-  if ("removed" in target)
-    return { ...all, ids: all.ids.filter((id) => id !== target.removed), removed: target.removed };
   return { ...all, ids: [target.check], isCheck: true, forceCapabilities: target.forceCapabilities === true };
 }
 

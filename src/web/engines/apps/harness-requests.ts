@@ -33,8 +33,6 @@ const strengthOf = (refresh: HarnessRefresh): number => (refresh === "check-agai
 interface HarnessRunOptions {
   /** Makes do with a request that is under way and asks for as much. */
   readonly join?: boolean;
-  /** An AI app that was just removed. */
-  readonly removed?: string;
   readonly forceCapabilities?: boolean;
   readonly refresh?: boolean;
   /** Called when no request is left. */
@@ -64,10 +62,9 @@ export function createHarnessRefreshRunner() {
       isCurrent: () => boolean,
       onAppApi: (level: number) => void,
       ids: readonly string[],
-      { join = false, removed, forceCapabilities = false, refresh = true, onIdle }: HarnessRunOptions = {},
+      { join = false, forceCapabilities = false, refresh = true, onIdle }: HarnessRunOptions = {},
     ): Promise<void> {
       const wanted = forceCapabilities ? "check-again" : refresh;
-      if (removed !== undefined) requests.delete(removed);
 
       async function ask(id: string, isLatest: () => boolean) {
         const answer = await listHarnesses(tools, wanted, id);
@@ -95,9 +92,7 @@ export function createHarnessRefreshRunner() {
         requests.set(id, request);
         return done;
       });
-      showProgress(
-        harnessRefreshStore.getSnapshot().failed.filter((id) => id !== removed && !ids.includes(id)),
-      );
+      showProgress(harnessRefreshStore.getSnapshot().failed.filter((id) => !ids.includes(id)));
       await Promise.all(running);
     },
   };

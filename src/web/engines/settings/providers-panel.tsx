@@ -6,7 +6,6 @@ import { AlertLine } from "../../ui/dialog";
 import { Icon } from "../../ui/icon";
 import { LoadingLine } from "../../ui/loading-line";
 import { useOpenCodeKeyRequest } from "../actions/opencode-sign-in";
-import { refreshHarnesses } from "../apps/harness-refresher";
 import { AI_APP_CATALOG } from "../apps/names";
 import { KeyForm } from "../sign-in/opencode";
 import { useOpenCodeProviders } from "./opencode-providers";
@@ -43,7 +42,6 @@ export function OpenCodeProvidersPanel({ onChanged, onBusy }: OpenCodeProvidersP
     setIsAdding(false);
     reload();
     onChanged();
-    void refreshHarnesses(true, false, "opencode");
   };
   async function setKey(provider: string, key: string | null) {
     setWrites((count) => count + 1);

@@ -6,7 +6,6 @@ import { navigate } from "../../router/router";
 import { findHarness, getHarnesses, setHarnesses } from "../../stores/harnesses";
 import { pushToast, showErrorToast } from "../../ui/toasts";
 import { callHarnessMembership } from "../apps/account";
-import { refreshHarnesses } from "../apps/harness-refresher";
 import { withHarness } from "../apps/harness-requests";
 import { AI_APP_CATALOG } from "../apps/names";
 import { beginEngineRemoval, endEngineRemoval } from "../apps/removals";
@@ -80,7 +79,6 @@ function showRemoved(engine: EngineId, login: RemovedLogin) {
       }),
     );
   toastRemoved(engine, login);
-  void refreshHarnesses(true, true, { removed: engine });
   navigate(SETTINGS_HASH);
 }
 
