@@ -1,13 +1,15 @@
 // Stands between the Runtime and an AI app, and keeps what they say to each other in a form that a test can replay:
 // node record-ai-app.mjs FOLDER NAME COMMAND [ARGUMENT…]
 import { spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { appendFileSync, mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 
 const [folder, name, command, ...args] = process.argv.slice(2);
-const file = join(folder, `${name}-${process.pid}.jsonl`);
+// Behind the Runtime's fence each app has the same process id.
+const file = join(folder, `${name}-${randomUUID()}.jsonl`);
 /** What stands for the places and the names of this run; some apps leave out the first slash. */
 const stands = new Map([
   [process.cwd().slice(1), "home/ana/plans"],

@@ -18,6 +18,8 @@ export interface RealApp {
   run(command: string): string;
   write(path: string, text: string): string;
   use(server: string, tool: string, input: object): string;
+  /** What it does all day without a question, to a file. */
+  everyday(path: string): readonly string[];
   /** Has the model say that the plan is used up, in a way after which the app does not try again for long. */
   readonly useUp: string;
   readonly signsIn: boolean;
@@ -57,6 +59,11 @@ export const REAL_APPS = {
     run: (command) => call("Bash", { command }),
     write: (file_path, content) => call("Write", { file_path, content }),
     use: (server, tool, input) => call(`mcp__${server}__${tool}`, input),
+    everyday: (file_path) => [
+      call("Bash", { command: "ls" }),
+      call("Read", { file_path }),
+      call("WebSearch", { query: "tea" }),
+    ],
     useUp: "fail 429",
     signsIn: true,
     model: "default",
@@ -76,6 +83,11 @@ export const REAL_APPS = {
     write: (path, text) =>
       call("apply_patch", { input: `*** Begin Patch\n*** Add File: ${path}\n+${text}\n*** End Patch\n` }),
     use: (server, tool, input) => call(`mcp__${server}__${tool}`, input),
+    everyday: (path) => [
+      call("exec_command", { cmd: "ls" }),
+      call("exec_command", { cmd: `cat ${path}` }),
+      call("exec_command", { cmd: "ls; sleep 1", yield_time_ms: 250 }),
+    ],
     useUp: "fail 429",
     signsIn: true,
     model: "gpt-5.5",
@@ -92,6 +104,12 @@ export const REAL_APPS = {
     run: (command) => call("bash", { command, description: "Do it" }),
     write: (path, file_text) => call("create", { path, file_text }),
     use: (server, tool, input) => call(`${server}-${tool}`, input),
+    everyday: (path) => [
+      call("bash", { command: "ls", description: "Look around" }),
+      call("view", { path }),
+      call("grep", { pattern: "tea" }),
+      call("task", { agent_type: "explore", description: "Look", prompt: "hi", name: "look", mode: "sync" }),
+    ],
     useUp: "fail 402",
     signsIn: true,
     model: null,
@@ -101,6 +119,12 @@ export const REAL_APPS = {
     run: (command) => call("bash", { command, description: "Do it" }),
     write: (filePath, content) => call("write", { filePath, content }),
     use: (server, tool, input) => call(`${server}_${tool}`, input),
+    everyday: (filePath) => [
+      call("bash", { command: "ls", description: "Look around" }),
+      call("read", { filePath }),
+      call("todowrite", { todos: [{ content: "Buy tea", status: "pending", priority: "high" }] }),
+      call("task", { description: "Look", subagent_type: "general", prompt: "hi" }),
+    ],
     useUp: "fail 402",
     signsIn: false,
     model: "local/scripted",

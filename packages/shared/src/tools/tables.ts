@@ -1,4 +1,5 @@
 import type { PermissionKind } from "../records/hard-limit";
+import type { EngineId } from "../records/product-fields";
 
 // What the AI apps, the computer-use driver and the Runtime call their tools. Maps and sets, not plain
 // records: they are asked with names that come from outside, and "constructor" is a name too.
@@ -28,65 +29,70 @@ function each<T extends string>(value: T, names: readonly string[]): readonly (r
   return names.map((name) => [name, value]);
 }
 
-/** By AI app and tool; the names of Cursor and GitHub Copilot are whole titles. Other tools are "useTool". */
-export const TOOL_KINDS_BY_ENGINE: ReadonlyMap<string, ReadonlyMap<string, ToolKind>> = new Map([
-  [
-    "claude",
-    new Map<string, ToolKind>([
-      ...each("readFiles", ["Read", "Glob", "Grep"]),
-      ...each("editFiles", ["Edit", "Write", "NotebookEdit"]),
-      ...each("runCommand", ["Bash", "PowerShell"]),
-      ["WebFetch", "openWebsite"],
-      ["SendMessage", "sendMessage"],
+/** Claude's names, which the Runtime also gives to the tools of apps that only tell what kind a call is of. */
+const COMMON_KINDS: readonly (readonly [string, ToolKind])[] = [
+  ...each("readFiles", ["Read", "Glob", "Grep"]),
+  ...each("editFiles", ["Edit", "Write", "NotebookEdit"]),
+  ["Delete", "deleteFiles"],
+  ["Move", "moveFiles"],
+  ...each("runCommand", ["Bash", "PowerShell"]),
+  ...each("openWebsite", ["WebFetch", "WebSearch"]),
+];
+
+const KINDS: Readonly<Record<EngineId, readonly (readonly [string, ToolKind])[]>> = {
+  claude: [...COMMON_KINDS, ["Monitor", "runCommand"], ["SendMessage", "sendMessage"]],
+  codex: [
+    ...each("runCommand", ["shell", "exec_command"]),
+    ["apply_patch", "editFiles"],
+    ["view_image", "readFiles"],
+    ["web_search", "openWebsite"],
+  ],
+  cursor: [
+    ...COMMON_KINDS,
+    // Chats of before have whole titles.
+    ...each("readFiles", ["Read notes.txt", "Read File", "Find `**/*codeword*`"]),
+    ...each("runCommand", [
+      "`git log --oneline -1`",
+      "`git branch --show-current`",
+      "`ping -n 40 127.0.0.1`",
     ]),
   ],
-  [
-    "codex",
-    new Map<string, ToolKind>([
-      ["shell", "runCommand"],
-      ["apply_patch", "editFiles"],
-    ]),
+  copilot: [
+    ["view", "readFiles"],
+    ...each("editFiles", ["edit", "Create file"]),
+    ["delete", "deleteFiles"],
+    ["move", "moveFiles"],
+    ["web_fetch", "openWebsite"],
+    ...each("runCommand", ["bash", "Run echo runtime to print 'runtime'", "Print cancelled to stdout"]),
   ],
-  [
-    "cursor",
-    new Map<string, ToolKind>([
-      ...each("readFiles", ["Read notes.txt", "Read File", "Find `**/*codeword*`"]),
-      ...each("runCommand", [
-        "`git log --oneline -1`",
-        "`git branch --show-current`",
-        "`ping -n 40 127.0.0.1`",
-      ]),
-    ]),
+  opencode: [
+    ...each("readFiles", ["read", "grep", "glob", "list"]),
+    ...each("editFiles", ["write", "edit", "apply_patch"]),
+    ["bash", "runCommand"],
+    ...each("openWebsite", ["webfetch", "websearch"]),
   ],
-  [
-    "copilot",
-    new Map<string, ToolKind>([
-      ["Create file", "editFiles"],
-      ["view", "readFiles"],
-      ["edit", "editFiles"],
-      ["bash", "runCommand"],
-      ...each("runCommand", ["Run echo runtime to print 'runtime'", "Print cancelled to stdout"]),
-    ]),
-  ],
-  [
-    "opencode",
-    new Map<string, ToolKind>([
-      ...each("readFiles", ["read", "grep", "glob"]),
-      ...each("editFiles", ["write", "edit"]),
-      ["bash", "runCommand"],
-      ["webfetch", "openWebsite"],
-    ]),
-  ],
-]);
+  antigravity: COMMON_KINDS,
+  vibe: COMMON_KINDS,
+};
+
+/** By AI app and tool. Other tools are "useTool". */
+export const TOOL_KINDS_BY_ENGINE: ReadonlyMap<string, ReadonlyMap<string, ToolKind>> = new Map(
+  Object.entries(KINDS).map(([engine, kinds]) => [engine, new Map(kinds)]),
+);
 
 /** The tools that start a helper coworker, by AI app. */
 export const HELPER_TOOLS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
   ["claude", new Set(["Agent", "Task"])],
+  ["copilot", new Set(["task"])],
+  ["opencode", new Set(["task"])],
 ]);
 
 /** The tools with which an AI app only looks after itself. */
 export const QUIET_TOOLS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
-  ["claude", new Set(["ToolSearch"])],
+  ["claude", new Set(["ToolSearch", "TodoWrite", "TaskCreate", "TaskGet", "TaskList", "TaskUpdate"])],
+  // It looks whether a command that runs has written more.
+  ["codex", new Set(["write_stdin"])],
+  ["opencode", new Set(["todowrite", "todoread"])],
 ]);
 
 /** The MCP server of the computer-use driver. */

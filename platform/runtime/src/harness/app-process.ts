@@ -1,5 +1,6 @@
 import {
   type AgentCapabilities,
+  type AnyMessage,
   type ClientConnection,
   type CreateElicitationRequest,
   type CreateElicitationResponse,
@@ -7,6 +8,7 @@ import {
   type RequestPermissionRequest,
   type RequestPermissionResponse,
   type SessionUpdate,
+  type Stream,
 } from "@agentclientprotocol/sdk";
 import type { z } from "zod";
 import type { AgentStart } from "./agent";
@@ -89,12 +91,14 @@ export async function startApp(app: AiApp, launch: AppLaunch): Promise<AppProces
       ({ params }) => heard?.permission(params) ?? { outcome: { outcome: "cancelled" } },
     )
     .onRequest("elicitation/create", ({ params }) => heard?.question(params) ?? { action: "decline" })
-    .connect(streamOf(child));
+    .connect(app.commands ? withoutTasks(streamOf(child)) : streamOf(child));
   void child.ended.then(() => {
     beside.end?.();
     connection.close();
   });
-  const capabilities = introduce(connection.agent).then(({ agentCapabilities = {} }) => agentCapabilities);
+  const capabilities = introduce(connection.agent, app.commands?.meta).then(
+    ({ agentCapabilities = {} }) => agentCapabilities,
+  );
   // Whoever needs them hears of it.
   capabilities.catch(() => {});
   return {
@@ -108,6 +112,23 @@ export async function startApp(app: AiApp, launch: AppLaunch): Promise<AppProces
       heard = conversation;
     },
   };
+}
+
+/** What an app tells of commands that outlive their turn is no part of the protocol, which would complain. */
+const withoutTasks = ({ readable, writable }: Stream): Stream => ({
+  writable,
+  readable: readable.pipeThrough(
+    new TransformStream<AnyMessage, AnyMessage>({
+      transform(message, passed) {
+        const { update } = ("params" in message && message.params ? message.params : {}) as TaskReport;
+        if (!update?.sessionUpdate?.startsWith("async_task_")) passed.enqueue(message);
+      },
+    }),
+  ),
+});
+
+interface TaskReport {
+  readonly update?: { readonly sessionUpdate?: string };
 }
 
 const namesBeyond = (common: Environment, env: Environment): readonly string[] =>

@@ -6,6 +6,9 @@ import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import type { MakeBeside } from "./beside";
 import { claudeGate, codexGate, copilotGate, type MakeGate, openCodeGate } from "./gates";
 
+/** The kinds of tools that do something outside the app. */
+type ActingKind = Exclude<ToolKind, "think" | "switch_mode" | "other">;
+
 /** All that tells one AI app from another. Everything else is the same protocol. */
 export interface AiApp {
   /** The command that people install and sign in with. */
@@ -22,9 +25,11 @@ export interface AiApp {
   readonly steering: Steering;
   readonly capabilities: readonly Capability[];
   /** What the app calls its tools, where its reports name only their kind. */
-  readonly tools: Readonly<Partial<Record<ToolKind, string>>>;
-  /** What `gate` calls a tool, where reports have another name for it. */
-  readonly hookNames?: Readonly<Record<string, string>>;
+  readonly tools: Readonly<Record<ActingKind, string>> | "names itself";
+  /** A field that only one tool has, for those of which not even the kind says anything. */
+  readonly toolsByField?: Readonly<Record<string, string>>;
+  /** What `gate` and some reports call a tool that is known by another name. */
+  readonly otherNames?: Readonly<Record<string, string>>;
   /** Fields of its tools' inputs under the names that the rest of the system reads. */
   readonly fields?: Readonly<Record<string, string>>;
   /** How it begins what it says of itself among its answers. */
@@ -37,6 +42,10 @@ export interface AiApp {
   };
   /** It asks before each edit, wherever that is, and outside its folder twice: each time about the same call. */
   readonly asksForEdits?: true;
+  /** What it gives back at once for a helper that works on until the turn ends. */
+  readonly helperGoesOn?: RegExp;
+  /** Its commands outlive a turn, also one that is stopped. `end` ends one, for whoever introduced themselves with `meta`. */
+  readonly commands?: { readonly meta: Readonly<Record<string, unknown>>; readonly end: string };
   /** Settings of its own that it starts with, whatever for. */
   readonly environment?: Readonly<Record<string, string>>;
   /** Has it ask before each tool call; without this it only asks where it wants to itself. */
@@ -63,6 +72,16 @@ const CODING: readonly Capability[] = ["code", "shell", "mcp_client", "vision"];
 /** An app asks in either mode: where the person wants no questions, the Runtime says yes in their name. */
 const inBoth = (...names: readonly string[]): AiApp["modes"] => ({ auto: names, yolo: names });
 
+const COMMON_TOOLS: AiApp["tools"] = {
+  read: "Read",
+  edit: "Edit",
+  delete: "Delete",
+  move: "Move",
+  execute: "Bash",
+  search: "Grep",
+  fetch: "WebFetch",
+};
+
 /** The line above each says with which version it was last seen working. */
 export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
   // 2027-01-01: Claude Code 2.1.341, claude-agent-acp 0.117.1.
@@ -75,8 +94,9 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     modes: inBoth("acceptEdits", "default"),
     steering: "interrupt_resume",
     capabilities: [...CODING, "long_context"],
-    tools: { read: "Read", edit: "Edit", execute: "Bash", search: "Grep", fetch: "WebFetch" },
+    tools: COMMON_TOOLS,
     gate: claudeGate,
+    helperGoesOn: /^Async agent launched/,
     obeys: [".claude", ".mcp.json"],
     alone: { hidden: [], told: ["CLAUDE.md", ".claude/CLAUDE.md", "CLAUDE.local.md", ".claude/rules"] },
   },
@@ -89,11 +109,19 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     modes: inBoth("workspace-write", "auto"),
     steering: "interrupt_resume",
     capabilities: CODING,
-    tools: { execute: "shell", read: "shell", search: "shell", edit: "apply_patch" },
+    tools: {
+      ...{ execute: "shell", read: "shell", search: "shell" },
+      ...{ edit: "apply_patch", delete: "apply_patch", move: "apply_patch" },
+      fetch: "web_search",
+    },
     gate: codexGate,
+    commands: {
+      meta: { jetbrains: { air: { version: 1, capabilities: ["asyncTasks"] } } },
+      end: "_session/async_task/stop",
+    },
     obeys: [".codex"],
     alone: { hidden: [], told: [] },
-    hookNames: { Bash: "shell" },
+    otherNames: { Bash: "shell", exec_command: "shell" },
   },
   // 2027-01-01: Copilot 1.0.102.
   copilot: {
@@ -104,7 +132,11 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     modes: inBoth("agent"),
     steering: "interrupt_resume",
     capabilities: CODING,
-    tools: { execute: "bash", read: "view", edit: "edit" },
+    tools: {
+      ...{ execute: "bash", read: "view", search: "view", fetch: "web_fetch" },
+      ...{ edit: "edit", delete: "delete", move: "move" },
+    },
+    toolsByField: { agent_type: "task" },
     fields: { file_text: "content", old_str: "old_string", new_str: "new_string" },
     remarks: {
       aside: "Info: ",
@@ -120,7 +152,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
       ...[".github/lsp.json", ".github/agents", ".claude/agents"],
     ],
     alone: { hidden: [".github/hooks", ".github/copilot", ".github/extensions"], told: [] },
-    hookNames: { Bash: "bash", Read: "view", Write: "edit", Edit: "edit" },
+    otherNames: { Bash: "bash", Read: "view", Write: "edit", Edit: "edit" },
     beside: async () => (await import("./copilot-servers")).copilotServers,
   },
   // Not seen yet.
@@ -131,7 +163,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     modes: inBoth("agent"),
     steering: "interrupt_resume",
     capabilities: CODING,
-    tools: {},
+    tools: COMMON_TOOLS,
     obeys: [".cursor"],
     alone: { hidden: [".cursor"], told: [] },
   },
@@ -143,7 +175,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     modes: inBoth("build"),
     steering: "interrupt_resume",
     capabilities: CODING,
-    tools: {},
+    tools: "names itself",
     gate: openCodeGate,
     obeys: ["opencode.json", "opencode.jsonc", ".opencode"],
     alone: { hidden: [".opencode"], told: [] },
@@ -159,7 +191,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     modes: inBoth("default"),
     steering: "interrupt_resume",
     capabilities: [...CODING, "long_context"],
-    tools: {},
+    tools: COMMON_TOOLS,
     obeys: [".antigravity", ".gemini"],
     alone: { hidden: [".antigravity", ".gemini"], told: [] },
   },
@@ -172,7 +204,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     modes: inBoth("default"),
     steering: "interrupt_resume",
     capabilities: CODING,
-    tools: {},
+    tools: COMMON_TOOLS,
     obeys: [".vibe"],
     alone: { hidden: [".vibe"], told: [] },
   },

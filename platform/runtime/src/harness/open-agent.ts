@@ -1,6 +1,8 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { ContentBlock, PromptRequest, SessionUpdate } from "@agentclientprotocol/sdk";
 import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
 import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
+import { z } from "zod";
 import {
   type Agent,
   AgentError,
@@ -36,6 +38,10 @@ const START_TIMEOUT_MS = 60_000;
 const TOLD_WAIT_MS = 1000;
 /** How long a stopped turn may take to end before its process is ended instead. */
 const STOP_TIMEOUT_MS = 5000;
+/** How often an app is asked to end a command, and with which pause. */
+const END_TRIES = 15;
+const END_PAUSE_MS = 100;
+const EndedSchema = z.object({ stopped: z.boolean() });
 
 /**
  * Starts an AI app for one session, or takes the process that got ready for just that; rejects with an `AgentError`.
@@ -222,6 +228,20 @@ async function converse(
     }
   }
 
+  /** A command counts as one that outlives its turn only a moment after that has ended. */
+  async function endCommands(): Promise<void> {
+    const { commands } = app;
+    if (!commands) return;
+    const end = async (asyncTaskId: string) => {
+      for (let tries = 0; tries < END_TRIES && !closed.aborted; tries += 1) {
+        const answer = await agent.request(commands.end, { sessionId, asyncTaskId });
+        if (EndedSchema.safeParse(answer).data?.stopped) return;
+        await sleep(END_PAUSE_MS);
+      }
+    };
+    await Promise.all(calls.runningCommands().map((id) => end(id).catch(() => {})));
+  }
+
   return {
     conversation: sessionId,
     startedFresh,
@@ -251,7 +271,8 @@ async function converse(
       ]);
       turn.abort();
       clearTimeout(stopTimer);
-      calls.endAll();
+      if (end.type === "stopped") await endCommands();
+      calls.endAll(end.type === "stopped");
       // The next message must not go to a process that is about to end.
       if (isEnding || closed.aborted) await lastWords;
       return end;

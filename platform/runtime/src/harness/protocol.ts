@@ -23,13 +23,13 @@ export const streamOf = ({ process }: Child) =>
     Readable.toWeb(process.stdout) as ReadableStream<Uint8Array>,
   );
 
-/** Introduces the Runtime to an AI app, which answers with what it can do. */
-export const introduce = (agent: ClientContext) =>
+/** Introduces the Runtime to an AI app, which answers with what it can do. `_meta`: what only this app knows. */
+export const introduce = (agent: ClientContext, _meta?: Readonly<Record<string, unknown>>) =>
   agent.request("initialize", {
     protocolVersion: PROTOCOL_VERSION,
     clientInfo: { name: "mivo", title: "Mivo", version: RUNTIME_VERSION },
     // The app reads, writes and runs by itself; only its questions come here, and its notices apart from its answers.
-    clientCapabilities: { elicitation: { form: {} }, session: { notices: {}, compaction: {} } },
+    clientCapabilities: { elicitation: { form: {} }, session: { notices: {}, compaction: {} }, _meta },
   });
 
 const LIST_TIMEOUT_MS = 20_000;

@@ -5,6 +5,7 @@ import type { AgentEvent, AskedCall, PermissionQuestion } from "./agent";
 import type { AiApp } from "./apps";
 import {
   changeIn,
+  helperIn,
   inputIn,
   isForServer,
   nameIn,
@@ -37,16 +38,31 @@ interface KnownCall {
   output: unknown;
   /** What a command has written so far, where the app tells it piece by piece. */
   written: string;
+  /** Whose call it is, where the app tells. */
+  helper: string | null | undefined;
   announced: boolean;
+  /** It works on until the turn ends, whatever the app says of it. */
+  goesOn: boolean;
+  ended: boolean;
 }
 
 /** Follows the tool calls of a turn, which apps report piece by piece, and tells each one once it is known. */
 export function createToolCalls(
-  { tools: names, fields = {} }: Pick<AiApp, "tools" | "fields">,
+  {
+    tools: names,
+    toolsByField = {},
+    otherNames = {},
+    fields = {},
+    commands,
+    helperGoesOn,
+  }: Pick<AiApp, "tools" | "toolsByField" | "otherNames" | "fields" | "commands" | "helperGoesOn">,
   servers: readonly string[],
   emit: (event: AgentEvent) => void,
 ) {
+  /** Those of this turn. */
   const calls = new Map<string, KnownCall>();
+  /** Apps report some calls once more after their end, be it long after their turn. */
+  const past = new Set<string>();
 
   /** The tool under the name that the rest of the system knows. */
   function toolOf(report: Report): Partial<Pick<KnownCall, "tool" | "isOwn">> {
@@ -59,8 +75,15 @@ export function createToolCalls(
         tool: `mcp__${served.server}__${served.tool}`,
         isOwn: name !== undefined && served.server === RUNTIME_SERVER,
       };
-    const tool = name ?? (report.kind ? names[report.kind] : undefined);
+    const tool = name === undefined ? toolByKind(report) : (otherNames[name] ?? name);
     return tool === undefined ? {} : { tool };
+  }
+
+  function toolByKind({ kind, rawInput }: Report): string | undefined {
+    if (names === "names itself" || !kind) return undefined;
+    if (kind !== "think" && kind !== "switch_mode" && kind !== "other") return names[kind];
+    const field = Object.keys(toolsByField).find((one) => one in Object(rawInput));
+    return field && toolsByField[field];
   }
 
   function merge(report: Report): KnownCall {
@@ -78,7 +101,10 @@ export function createToolCalls(
         paths: [],
         output: undefined,
         written: "",
+        helper: helperIn(report),
         announced: false,
+        goesOn: false,
+        ended: false,
       };
       calls.set(report.toolCallId, call);
     }
@@ -97,25 +123,39 @@ export function createToolCalls(
   function announce(call: KnownCall): void {
     if (call.announced) return;
     call.announced = true;
-    const payload = { call_id: call.id, tool: call.tool, ...describe(call) };
+    const { id: call_id, tool, helper } = call;
+    const payload = { call_id, tool, ...describe(call), ...(helper !== undefined && { helper }) };
     emit({ type: "tool_call", payload });
   }
 
   function finish(call: KnownCall, is_error: boolean): void {
-    calls.delete(call.id);
     if (!is_error) for (const event of fileChanges(call)) emit(event);
     const output = clip(outputText(call) || (is_error ? "" : differences(call)), KEPT_OUTPUT);
     emit({ type: "tool_result", payload: { call_id: call.id, is_error, output } });
+    call.ended = true;
+    letGo(call);
   }
+
+  /** What an app still tells of a call that has ended belongs to its result. */
+  function tellLate(call: KnownCall, is_error: boolean): void {
+    const output = clip(outputText({ ...call, written: "" }), KEPT_OUTPUT);
+    if (output !== "") emit({ type: "tool_result", payload: { call_id: call.id, is_error, output } });
+    letGo(call);
+  }
+
+  /** Long turns have many calls. */
+  const letGo = (call: KnownCall) => Object.assign(call, { content: [], output: undefined, written: "" });
 
   return {
     report(report: Report): void {
+      if (past.has(report.toolCallId)) return;
       const call = merge(report);
-      const begun =
-        report.status === "in_progress" || report.status === "completed" || report.status === "failed";
-      if (begun || call.input !== null) announce(call);
-      if (report.status === "completed" || report.status === "failed")
-        finish(call, report.status === "failed");
+      const isOver = report.status === "completed" || report.status === "failed";
+      if (isOver || report.status === "in_progress" || call.input !== null) announce(call);
+      if (isOver && helperGoesOn?.test(outputText(call))) {
+        call.goesOn = true;
+        letGo(call);
+      } else if (isOver) (call.ended ? tellLate : finish)(call, report.status === "failed");
     },
     /** A call that needs the person's yes; null for one of the Runtime's own tools, which see to that themselves. */
     async question(
@@ -134,12 +174,16 @@ export function createToolCalls(
       const question = { tool: call.tool, kind: call.kind, ...describe(call) };
       return { question, call: { id: report.toolCallId, input: call.input ?? changedFiles(call) } };
     },
-    /** Ends the calls that the app left open when its turn ended. */
-    endAll(): void {
-      for (const call of [...calls.values()]) {
-        if (call.announced) finish(call, true);
-        else calls.delete(call.id);
+    runningCommands: (): readonly string[] =>
+      [...calls.values()].flatMap(({ id, kind, ended }) => (kind === "execute" && !ended ? [id] : [])),
+    /** The turn has ended, and with it the calls that the app left open; some apps let their commands run on. */
+    endAll(isStopped: boolean): void {
+      for (const call of calls.values()) {
+        past.add(call.id);
+        const goesOn = call.goesOn || (commands !== undefined && call.kind === "execute");
+        if (call.announced && !call.ended) finish(call, isStopped || !goesOn);
       }
+      calls.clear();
     },
   };
 }

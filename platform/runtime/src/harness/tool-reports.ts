@@ -16,6 +16,13 @@ export function nameIn({ name, title, _meta }: Report): string | undefined {
   return undefined;
 }
 
+/** The call of the helper that makes this one; null for none, undefined where the app does not tell. */
+export function helperIn({ _meta }: Report): string | null | undefined {
+  const own = _meta?.claudeCode as { readonly parentToolUseId?: unknown } | undefined;
+  if (!own) return undefined;
+  return typeof own.parentToolUseId === "string" ? own.parentToolUseId : null;
+}
+
 /** The server and the tool within "mcp__server__tool", "mcp.server.tool", "server-tool" or "server_tool". */
 export function serverToolIn(name: string, servers: readonly string[]) {
   const bare = name.replace(/^mcp(?:__|\.)/, "");

@@ -259,8 +259,8 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
         if (reason === null) outsideYes.add(command);
         return reason;
       }
-      const { hookNames = {}, fields = {} }: AiApp = AI_APPS[EngineIdSchema.parse(row().harness_id)];
-      const tool = served ? `mcp__${served.server}__${served.name}` : (hookNames[call.tool] ?? call.tool);
+      const { otherNames = {}, fields = {} }: AiApp = AI_APPS[EngineIdSchema.parse(row().harness_id)];
+      const tool = served ? `mcp__${served.server}__${served.name}` : (otherNames[call.tool] ?? call.tool);
       const isObject = typeof call.input === "object" && call.input !== null;
       const input = isObject ? withKnownFields(call.input as object, fields) : call.input;
       const text = typeof input === "string" ? input : JSON.stringify(input);

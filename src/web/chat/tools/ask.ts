@@ -51,6 +51,7 @@ export type ToolAsk =
   | { readonly type: "readFile"; readonly file: string; readonly place: Place; readonly preview: null }
   | CommandAsk
   | { readonly type: "openWebsite"; readonly site: string; readonly preview: AskPreview }
+  | { readonly type: "searchWeb"; readonly words: string; readonly preview: null }
   | { readonly type: "useTool"; readonly tool: string; readonly preview: AskPreview | null }
   | { readonly type: "folderSettings" | "outside"; readonly preview: AskPreview }
   | { readonly type: "count" };
@@ -124,6 +125,8 @@ export function describeToolAsk(
       return describeCommandAsk(tool, toolInput, input, folder, options);
     case "openWebsite": {
       const address = firstTextField(toolInput, "url", "uri") ?? (isPlainText(input) ? input.trim() : "");
+      const words = address === "" ? firstTextField(toolInput, "query") : null;
+      if (words !== null) return { type: "searchWeb", words, preview: null };
       const site = websiteOf(address);
       return site === null ? COUNT : { type: "openWebsite", site, preview: { type: "link", text: address } };
     }

@@ -16,7 +16,9 @@ export interface ToolFacts {
   readonly project: string;
   /** The folder outside of that one in which it happens; null where it stays inside, or nobody looked. */
   readonly elsewhere: string | null;
+  /** The website; of a search in the web the words. */
   readonly site: string;
+  readonly searchesWeb: boolean;
   readonly messageKind: "email" | "message";
   readonly recipient: string;
   readonly software: string;
@@ -31,7 +33,8 @@ export function describeToolFacts(kind: ToolKind, tool: string, input: string, p
   const plainText = isPlainText(input) ? input : "";
   const files = inputPaths(tool, input, toolInput);
   const address = field("url", "uri") ?? plainText;
-  const site = websiteOf(address) ?? (address || "site");
+  const webSearch = kind === "openWebsite" && address === "" ? field("query") : null;
+  const site = webSearch ?? websiteOf(address) ?? (address || "site");
   const search = kind === "readFiles" ? field("pattern") : null;
   const recipient = field("to", "recipient") ?? (plainText || "recipient");
   const software = field("package", "software", "name") ?? (tool || plainText || "software");
@@ -55,6 +58,7 @@ export function describeToolFacts(kind: ToolKind, tool: string, input: string, p
     project,
     elsewhere: null,
     site,
+    searchesWeb: webSearch !== null,
     messageKind: [field("kind"), field("type")].includes("email") ? "email" : "message",
     recipient,
     software,

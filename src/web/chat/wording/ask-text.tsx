@@ -35,6 +35,8 @@ function askTextValues(ask: SpokenAsk, agent: string, home: HomeFolder): Readonl
       };
     case "openWebsite":
       return { agent, target: ask.site };
+    case "searchWeb":
+      return { agent, target: ask.words };
     case "mcpTool":
       return { agent, target: ask.service, action: ask.action };
     case "computer":

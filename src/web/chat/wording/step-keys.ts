@@ -54,7 +54,7 @@ export function kindFactValues(kind: ToolKind, facts: ToolFacts): MessageArgumen
     case "runCommand":
       return projectValues(facts);
     case "openWebsite":
-      return { site: facts.site };
+      return { site: facts.site, searched: facts.searchesWeb ? "yes" : "no" };
     case "sendMessage":
       return { kind: facts.messageKind, recipient: facts.recipient };
     case "installSoftware":

@@ -126,7 +126,14 @@ export const TextEventSchema = z.object({
 
 export const ToolCallEventSchema = z.object({
   type: z.literal("tool_call"),
-  payload: z.object({ call_id: z.string(), tool: z.string(), input: z.string(), ...FullInputShape }),
+  payload: z.object({
+    call_id: z.string(),
+    tool: z.string(),
+    input: z.string(),
+    ...FullInputShape,
+    /** The call that started the helper whose call this is; null for the coworker's own. Not every AI app tells. */
+    helper: z.string().nullable().optional(),
+  }),
 });
 
 export const ToolResultEventSchema = z.object({

@@ -60,7 +60,8 @@ export function createToolReader(input: TranscriptInput) {
       tool: payload.tool,
       input: fullToolInput(payload),
       at,
-      helper: isHelper ? null : soleOpenHelperCall(),
+      helper: isHelper ? null : payload.helper === undefined ? soleOpenHelperCall() : payload.helper,
+      tellsHelper: payload.helper !== undefined,
       output: null,
       failed: false,
       requestId: null,
@@ -97,9 +98,10 @@ export function createToolReader(input: TranscriptInput) {
     const { payload, seq, at } = event;
     const tool = payload.tool;
     const input = fullToolInput(payload);
-    const forHelper = openHelpers.size > 0 && !isHelperCall(payload);
+    const mayBeHelpers = openHelpers.size > 0 && !isHelperCall(payload);
     const free = [...open].filter(({ requestId }) => requestId === null);
-    const call = matchRequestToCall(free, tool, input, { anyCall: !forHelper, skip: isHelperCall });
+    const call = matchRequestToCall(free, tool, input, { anyCall: !mayBeHelpers, skip: isHelperCall });
+    const forHelper = call?.tellsHelper ? call.helper !== null : mayBeHelpers;
     const request: PermissionAsk = {
       source: event,
       requestId: payload.request_id,
@@ -110,7 +112,7 @@ export function createToolReader(input: TranscriptInput) {
       description: payload.description ?? null,
       at,
       forHelper,
-      helper: forHelper ? soleOpenHelperCall() : null,
+      helper: forHelper ? (call?.helper ?? soleOpenHelperCall()) : null,
       folderConfirmation: payload.folder_confirmation,
       limitId: payload.origin === "limit" ? payload.limit_id : undefined,
       call,

@@ -119,7 +119,8 @@ export const EN_CHAT_CONVERSATION = {
     "Moved or renamed {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.step.search": "Searched the files for “{words}”",
   "chat.step.runCommand": "Ran a command {where, select, chat {in the chat folder} other {in {project}}}",
-  "chat.step.openWebsite": "Opened the website {site}",
+  "chat.step.openWebsite":
+    "{searched, select, yes {Searched the web for “{site}”} other {Opened the website {site}}}",
   // {kind} is email or message, here and in the permission texts.
   "chat.step.sendMessage": "Sent {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.step.installSoftware": "Installed the program {software}",
@@ -174,7 +175,8 @@ export const EN_CHAT_CONVERSATION = {
   "chat.stepRunning.search": "Searching the files for “{words}”",
   "chat.stepRunning.runCommand":
     "Running a command {where, select, chat {in the chat folder} other {in {project}}}",
-  "chat.stepRunning.openWebsite": "Opening the website {site}",
+  "chat.stepRunning.openWebsite":
+    "{searched, select, yes {Searching the web for “{site}”} other {Opening the website {site}}}",
   "chat.stepRunning.sendMessage": "Sending {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.stepRunning.installSoftware": "Installing the program {software}",
   "chat.stepRunning.useTool": "Using {tool}",
@@ -196,7 +198,8 @@ export const EN_CHAT_CONVERSATION = {
   "chat.stepFailed.search": "Couldn’t search the files for “{words}”",
   "chat.stepFailed.runCommand":
     "A command failed {where, select, chat {in the chat folder} other {in {project}}}",
-  "chat.stepFailed.openWebsite": "Couldn’t open the website {site}",
+  "chat.stepFailed.openWebsite":
+    "{searched, select, yes {Couldn’t search the web for “{site}”} other {Couldn’t open the website {site}}}",
   "chat.stepFailed.sendMessage":
     "Couldn’t send {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.stepFailed.installSoftware": "Couldn’t install the program {software}",
@@ -243,7 +246,8 @@ export const EN_CHAT_CONVERSATION = {
     "{agent} wants to move or rename {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}. Is that OK?",
   "chat.permission.runCommand":
     "{agent} wants to run a command on your computer, {where, select, chat {in the chat folder} other {in {project}}}. Is that OK?",
-  "chat.permission.openWebsite": "{agent} wants to open the website {site}. Is that OK?",
+  "chat.permission.openWebsite":
+    "{searched, select, yes {{agent} wants to search the web for “{site}”. Is that OK?} other {{agent} wants to open the website {site}. Is that OK?}}",
   "chat.permission.sendMessage":
     "{agent} wants to send {kind, select, email {an email} other {a message}} to {recipient}. Is that OK?",
   "chat.permission.installSoftware":
@@ -281,6 +285,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.ask.commandActions":
     "{more, select, yes {{first}, {second}, {third} and more} other {{count, plural, =1 {{first}} =2 {{first} and {second}} other {{first}, {second} and {third}}}}}",
   "chat.ask.openWebsite": "{agent} would like to open a page on the website {target}.",
+  "chat.ask.searchWeb": "{agent} would like to search the web for {target}.",
   "chat.ask.mcpTool":
     "{agent} would like to {action, select, search {search {target}} read {read {target}} create {create {target}} change {change {target}} delete {delete {target}} send {send {target}} other {use {target}}}.",
   "chat.ask.folderSettings":
@@ -311,7 +316,8 @@ export const EN_CHAT_CONVERSATION = {
     "You said yes: move or rename {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionApproved.runCommand":
     "You said yes: run a command {where, select, chat {in the chat folder} other {in {project}}}",
-  "chat.permissionApproved.openWebsite": "You said yes: open {site}",
+  "chat.permissionApproved.openWebsite":
+    "{searched, select, yes {You said yes: search the web for “{site}”} other {You said yes: open {site}}}",
   "chat.permissionApproved.sendMessage":
     "You said yes: send {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.permissionApproved.installSoftware": "You said yes: install {software}",
@@ -326,7 +332,8 @@ export const EN_CHAT_CONVERSATION = {
     "You declined: move or rename {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionDenied.runCommand":
     "You declined: run a command {where, select, chat {in the chat folder} other {in {project}}}",
-  "chat.permissionDenied.openWebsite": "You declined: open {site}",
+  "chat.permissionDenied.openWebsite":
+    "{searched, select, yes {You declined: search the web for “{site}”} other {You declined: open {site}}}",
   "chat.permissionDenied.sendMessage":
     "You declined: send {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.permissionDenied.installSoftware": "You declined: install {software}",
@@ -341,7 +348,8 @@ export const EN_CHAT_CONVERSATION = {
     "Not answered: move or rename {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionUnanswered.runCommand":
     "Not answered: run a command {where, select, chat {in the chat folder} other {in {project}}}",
-  "chat.permissionUnanswered.openWebsite": "Not answered: open {site}",
+  "chat.permissionUnanswered.openWebsite":
+    "{searched, select, yes {Not answered: search the web for “{site}”} other {Not answered: open {site}}}",
   "chat.permissionUnanswered.sendMessage":
     "Not answered: send {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.permissionUnanswered.installSoftware": "Not answered: install {software}",
@@ -356,7 +364,8 @@ export const EN_CHAT_CONVERSATION = {
     "{agent} tried to move or rename {count, plural, =0 {files} one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
   "chat.permissionBlocked.runCommand":
     "{agent} tried to run a command {where, select, chat {in the chat folder} other {in {project}}}.",
-  "chat.permissionBlocked.openWebsite": "{agent} tried to open {site}.",
+  "chat.permissionBlocked.openWebsite":
+    "{searched, select, yes {{agent} tried to search the web for “{site}”.} other {{agent} tried to open {site}.}}",
   "chat.permissionBlocked.sendMessage":
     "{agent} tried to send {kind, select, email {an email} other {a message}} to {recipient}.",
   "chat.permissionBlocked.installSoftware": "{agent} tried to install {software}.",

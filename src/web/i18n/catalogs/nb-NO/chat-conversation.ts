@@ -120,7 +120,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Flyttet eller endret navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.step.search": "Søkte i filene etter «{words}»",
   "chat.step.runCommand": "Kjørte en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
-  "chat.step.openWebsite": "Åpnet nettstedet {site}",
+  "chat.step.openWebsite":
+    "{searched, select, yes {Søkte på nettet etter «{site}»} other {Åpnet nettstedet {site}}}",
   "chat.step.sendMessage": "Sendte {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.step.installSoftware": "Installerte programmet {software}",
   "chat.step.useTool": "Brukte {tool}",
@@ -165,7 +166,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.stepRunning.search": "Søker i filene etter «{words}»",
   "chat.stepRunning.runCommand":
     "Kjører en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
-  "chat.stepRunning.openWebsite": "Åpner nettstedet {site}",
+  "chat.stepRunning.openWebsite":
+    "{searched, select, yes {Søker på nettet etter «{site}»} other {Åpner nettstedet {site}}}",
   "chat.stepRunning.sendMessage":
     "Sender {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.stepRunning.installSoftware": "Installerer programmet {software}",
@@ -188,7 +190,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.stepFailed.search": "Kunne ikke søke i filene etter «{words}»",
   "chat.stepFailed.runCommand":
     "En kommando mislyktes {where, select, chat {i samtalemappen} other {i {project}}}",
-  "chat.stepFailed.openWebsite": "Kunne ikke åpne nettstedet {site}",
+  "chat.stepFailed.openWebsite":
+    "{searched, select, yes {Kunne ikke søke på nettet etter «{site}»} other {Kunne ikke åpne nettstedet {site}}}",
   "chat.stepFailed.sendMessage":
     "Kunne ikke sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.stepFailed.installSoftware": "Kunne ikke installere programmet {software}",
@@ -233,7 +236,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{agent} vil flytte eller endre navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}. Er det greit?",
   "chat.permission.runCommand":
     "{agent} vil kjøre en kommando på datamaskinen din, {where, select, chat {i samtalemappen} other {i {project}}}. Er det greit?",
-  "chat.permission.openWebsite": "{agent} vil åpne nettstedet {site}. Er det greit?",
+  "chat.permission.openWebsite":
+    "{searched, select, yes {{agent} vil søke på nettet etter «{site}». Er det greit?} other {{agent} vil åpne nettstedet {site}. Er det greit?}}",
   "chat.permission.sendMessage":
     "{agent} vil sende {kind, select, email {en e-post} other {en melding}} til {recipient}. Er det greit?",
   "chat.permission.installSoftware":
@@ -262,6 +266,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.ask.commandActions":
     "{more, select, yes {{first}, {second}, {third} og mer} other {{count, plural, =1 {{first}} =2 {{first} og {second}} other {{first}, {second} og {third}}}}}",
   "chat.ask.openWebsite": "{agent} vil gjerne åpne en side på nettstedet {target}.",
+  "chat.ask.searchWeb": "{agent} vil gjerne søke på nettet etter {target}.",
   "chat.ask.mcpTool":
     "{agent} vil gjerne {action, select, search {søke i {target}} read {lese {target}} create {opprette {target}} change {endre {target}} delete {slette {target}} send {sende {target}} other {bruke {target}}}.",
   "chat.ask.folderSettings":
@@ -291,7 +296,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Du sa ja: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionApproved.runCommand":
     "Du sa ja: kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
-  "chat.permissionApproved.openWebsite": "Du sa ja: åpne {site}",
+  "chat.permissionApproved.openWebsite":
+    "{searched, select, yes {Du sa ja: søke på nettet etter «{site}»} other {Du sa ja: åpne {site}}}",
   "chat.permissionApproved.sendMessage":
     "Du sa ja: sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.permissionApproved.installSoftware": "Du sa ja: installere {software}",
@@ -306,7 +312,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Du avslo: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionDenied.runCommand":
     "Du avslo: kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
-  "chat.permissionDenied.openWebsite": "Du avslo: åpne {site}",
+  "chat.permissionDenied.openWebsite":
+    "{searched, select, yes {Du avslo: søke på nettet etter «{site}»} other {Du avslo: åpne {site}}}",
   "chat.permissionDenied.sendMessage":
     "Du avslo: sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.permissionDenied.installSoftware": "Du avslo: installere {software}",
@@ -321,7 +328,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Ikke besvart: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionUnanswered.runCommand":
     "Ikke besvart: kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
-  "chat.permissionUnanswered.openWebsite": "Ikke besvart: åpne {site}",
+  "chat.permissionUnanswered.openWebsite":
+    "{searched, select, yes {Ikke besvart: søke på nettet etter «{site}»} other {Ikke besvart: åpne {site}}}",
   "chat.permissionUnanswered.sendMessage":
     "Ikke besvart: sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.permissionUnanswered.installSoftware": "Ikke besvart: installere {software}",
@@ -336,7 +344,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{agent} prøvde å flytte eller endre navn på {count, plural, =0 {filer} one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
   "chat.permissionBlocked.runCommand":
     "{agent} prøvde å kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}.",
-  "chat.permissionBlocked.openWebsite": "{agent} prøvde å åpne {site}.",
+  "chat.permissionBlocked.openWebsite":
+    "{searched, select, yes {{agent} prøvde å søke på nettet etter «{site}».} other {{agent} prøvde å åpne {site}.}}",
   "chat.permissionBlocked.sendMessage":
     "{agent} prøvde å sende {kind, select, email {en e-post} other {en melding}} til {recipient}.",
   "chat.permissionBlocked.installSoftware": "{agent} prøvde å installere {software}.",

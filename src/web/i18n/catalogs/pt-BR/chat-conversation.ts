@@ -123,7 +123,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.step.search": "Pesquisou “{words}” nos arquivos",
   "chat.step.runCommand":
     "Executou um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
-  "chat.step.openWebsite": "Abriu o site {site}",
+  "chat.step.openWebsite": "{searched, select, yes {Pesquisou “{site}” na web} other {Abriu o site {site}}}",
   "chat.step.sendMessage": "Enviou {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.step.installSoftware": "Instalou o programa {software}",
   "chat.step.useTool": "Usou {tool}",
@@ -169,7 +169,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.stepRunning.search": "Pesquisando “{words}” nos arquivos",
   "chat.stepRunning.runCommand":
     "Executando um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
-  "chat.stepRunning.openWebsite": "Abrindo o site {site}",
+  "chat.stepRunning.openWebsite":
+    "{searched, select, yes {Pesquisando “{site}” na web} other {Abrindo o site {site}}}",
   "chat.stepRunning.sendMessage":
     "Enviando {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.stepRunning.installSoftware": "Instalando o programa {software}",
@@ -192,7 +193,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.stepFailed.search": "Não foi possível pesquisar “{words}” nos arquivos",
   "chat.stepFailed.runCommand":
     "Um comando falhou {where, select, chat {na pasta da conversa} other {em {project}}}",
-  "chat.stepFailed.openWebsite": "Não foi possível abrir o site {site}",
+  "chat.stepFailed.openWebsite":
+    "{searched, select, yes {Não foi possível pesquisar “{site}” na web} other {Não foi possível abrir o site {site}}}",
   "chat.stepFailed.sendMessage":
     "Não foi possível enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.stepFailed.installSoftware": "Não foi possível instalar o programa {software}",
@@ -237,7 +239,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{agent} quer mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}. Tudo bem?",
   "chat.permission.runCommand":
     "{agent} quer executar um comando no seu computador, {where, select, chat {na pasta da conversa} other {em {project}}}. Tudo bem?",
-  "chat.permission.openWebsite": "{agent} quer abrir o site {site}. Tudo bem?",
+  "chat.permission.openWebsite":
+    "{searched, select, yes {{agent} quer pesquisar “{site}” na web. Tudo bem?} other {{agent} quer abrir o site {site}. Tudo bem?}}",
   "chat.permission.sendMessage":
     "{agent} quer enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}. Tudo bem?",
   "chat.permission.installSoftware":
@@ -267,6 +270,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.ask.commandActions":
     "{more, select, yes {{first}, {second}, {third} e mais} other {{count, plural, =1 {{first}} =2 {{first} e {second}} other {{first}, {second} e {third}}}}}",
   "chat.ask.openWebsite": "{agent} gostaria de abrir uma página do site {target}.",
+  "chat.ask.searchWeb": "{agent} gostaria de pesquisar {target} na web.",
   "chat.ask.mcpTool":
     "{agent} gostaria de {action, select, search {pesquisar no {target}} read {ler {target}} create {criar {target}} change {alterar {target}} delete {excluir {target}} send {enviar {target}} other {usar o {target}}}.",
   "chat.ask.folderSettings":
@@ -296,7 +300,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Você disse sim: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionApproved.runCommand":
     "Você disse sim: executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
-  "chat.permissionApproved.openWebsite": "Você disse sim: abrir {site}",
+  "chat.permissionApproved.openWebsite":
+    "{searched, select, yes {Você disse sim: pesquisar “{site}” na web} other {Você disse sim: abrir {site}}}",
   "chat.permissionApproved.sendMessage":
     "Você disse sim: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.permissionApproved.installSoftware": "Você disse sim: instalar {software}",
@@ -311,7 +316,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Você recusou: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionDenied.runCommand":
     "Você recusou: executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
-  "chat.permissionDenied.openWebsite": "Você recusou: abrir {site}",
+  "chat.permissionDenied.openWebsite":
+    "{searched, select, yes {Você recusou: pesquisar “{site}” na web} other {Você recusou: abrir {site}}}",
   "chat.permissionDenied.sendMessage":
     "Você recusou: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.permissionDenied.installSoftware": "Você recusou: instalar {software}",
@@ -326,7 +332,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Sem resposta: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionUnanswered.runCommand":
     "Sem resposta: executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
-  "chat.permissionUnanswered.openWebsite": "Sem resposta: abrir {site}",
+  "chat.permissionUnanswered.openWebsite":
+    "{searched, select, yes {Sem resposta: pesquisar “{site}” na web} other {Sem resposta: abrir {site}}}",
   "chat.permissionUnanswered.sendMessage":
     "Sem resposta: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.permissionUnanswered.installSoftware": "Sem resposta: instalar {software}",
@@ -341,7 +348,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{agent} tentou mover ou renomear {count, plural, =0 {arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
   "chat.permissionBlocked.runCommand":
     "{agent} tentou executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}.",
-  "chat.permissionBlocked.openWebsite": "{agent} tentou abrir {site}.",
+  "chat.permissionBlocked.openWebsite":
+    "{searched, select, yes {{agent} tentou pesquisar “{site}” na web.} other {{agent} tentou abrir {site}.}}",
   "chat.permissionBlocked.sendMessage":
     "{agent} tentou enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}.",
   "chat.permissionBlocked.installSoftware": "{agent} tentou instalar {software}.",
