@@ -1,3 +1,4 @@
+import { sampleEvent } from "@mivo/shared/runtime/protocol/sample-events";
 import type { PendingSend } from "@mivo/shared/runtime/protocol/status";
 import { describe, expect, it, vi } from "vitest";
 import { EMPTY_LOG, mergeEvents } from "../../../stores/event-log";
@@ -405,6 +406,19 @@ it("gives the model that a fresh build gives, however the events are cut into pi
       expect(build(input), `${seed}, event ${log.length}`).toEqual(buildTranscript(input));
     }
   }
+});
+
+it("shows a question once that the status has told of before the log", () => {
+  const question = { ...sampleEvent("question").payload, request_id: `req_${uuid(1)}` };
+  const events = eventsOf([said("Go", 1), text("Well"), delivery(1, "read"), ["question", question]]);
+  const build = createTranscriptBuilder();
+  let log = EMPTY_LOG;
+  const show = (count: number) => {
+    log = mergeEvents(log, events.slice(log.length, count)).log;
+    const model = build(inputOf(log, { pendingQuestion: question }));
+    return model.turns.flatMap(({ items }) => items.map(({ type }) => type));
+  };
+  for (const count of [2, 3, 4]) expect(show(count), `${count}`).toEqual(["text", "permission"]);
 });
 
 describe("what did not change", () => {

@@ -97,6 +97,8 @@ function createTurnState({ breaks }: TurnSource, { input, keyPrefix, memory }: T
   let asking: Helper | undefined;
   let refusals = 0;
   let questions = 0;
+  /** Where the question stands that is open. */
+  let openQuestion: number | undefined;
   /** What is looked at each time, because there is little of it. */
   let passing: ReadonlyMap<number, TranscriptItem> = new Map();
 
@@ -143,6 +145,12 @@ function createTurnState({ breaks }: TurnSource, { input, keyPrefix, memory }: T
   /** Gives the item of a helper's request that the person must answer now, where no helper's item shows it. */
   function showTools(turn: Turn, context: TurnContext): TranscriptItem | null {
     const standing = standingPermissions(tools, turn, context);
+    // What was known before the log told of it has another place then.
+    if (openQuestion !== undefined && !standing.some(({ seq }) => seq === openQuestion)) {
+      items.set(openQuestion, null);
+      permissions.set(openQuestion, null);
+    }
+    openQuestion = standing.find(({ request, permission }) => !request && permission.pending)?.seq;
     for (const { seq, permission, request } of standing) {
       permissions.set(seq, permission);
       if (!request?.call || request.call.permission === permission) continue;
