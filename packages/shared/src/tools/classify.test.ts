@@ -76,6 +76,7 @@ const calls: readonly [
   ["cursor", "cua-driver_drag", "useTool", "useTool", computer("other")],
   ["cursor", "cua-driver-click: zoom", "useTool", "runCommand", null],
   ["opencode", "bash", "runCommand", "runCommand", null],
+  ["vibe", "Delete", "deleteFiles", "deleteFiles", null],
   ["vibe", "bash", "useTool", "runCommand", null],
 ];
 
