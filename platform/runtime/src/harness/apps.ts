@@ -44,7 +44,9 @@ export interface AiApp {
   readonly asksForEdits?: true;
   /** What it gives back at once for a helper that works on until the turn ends. */
   readonly helperGoesOn?: RegExp;
-  /** Its commands outlive a turn, also one that is stopped. `end` ends one, for whoever introduced themselves with `meta`. */
+  /**
+   * Its commands outlive a turn, also one that is stopped. `end` ends one, for whoever introduced themselves with `meta`.
+   */
   readonly commands?: { readonly meta: Readonly<Record<string, unknown>>; readonly end: string };
   /** Settings of its own that it starts with, whatever for. */
   readonly environment?: Readonly<Record<string, string>>;

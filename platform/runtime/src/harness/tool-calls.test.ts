@@ -28,6 +28,7 @@ it("joins what is told late to its call, and makes no new one of it", () => {
   report("a", { title: "Read", kind: "read", rawInput: { path: "a" }, status: "in_progress" });
   report("a", { status: "completed", content: content("tea") });
   report("a", { status: "completed", content: content("tea and milk") });
+  report("a", { status: "completed", rawOutput: { lines: 1 } });
   calls.endAll(false);
   report("a", { status: "completed", content: content("too late") });
   expect(told.filter(({ type }) => type === "tool_call")).toHaveLength(1);

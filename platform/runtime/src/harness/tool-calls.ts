@@ -136,9 +136,10 @@ export function createToolCalls(
     letGo(call);
   }
 
-  /** What an app still tells of a call that has ended belongs to its result. */
+  /** What an app still says of a call that has ended belongs to its result; bare numbers would only hide that. */
   function tellLate(call: KnownCall, is_error: boolean): void {
-    const output = clip(outputText({ ...call, written: "" }), KEPT_OUTPUT);
+    const words = textIn(call.output) ?? undefined;
+    const output = clip(outputText({ ...call, output: words, written: "" }), KEPT_OUTPUT);
     if (output !== "") emit({ type: "tool_result", payload: { call_id: call.id, is_error, output } });
     letGo(call);
   }
@@ -175,7 +176,9 @@ export function createToolCalls(
       return { question, call: { id: report.toolCallId, input: call.input ?? changedFiles(call) } };
     },
     runningCommands: (): readonly string[] =>
-      [...calls.values()].flatMap(({ id, kind, ended }) => (kind === "execute" && !ended ? [id] : [])),
+      [...calls.values()].flatMap(({ id, tool, kind, ended }) =>
+        kind === "execute" && !ended && !tool.startsWith("mcp__") ? [id] : [],
+      ),
     /** The turn has ended, and with it the calls that the app left open; some apps let their commands run on. */
     endAll(isStopped: boolean): void {
       for (const call of calls.values()) {
