@@ -38,6 +38,12 @@ it.each<[string, EngineStatusRow, EngineStatusRow["status"], ReturnType<typeof e
   ["without a sign-in of its own", rowOf("opencode", { logged_in: null }), "ready", null],
   ["nobody knows of a sign-in", rowOf("codex", { logged_in: null }), "loggedOut", "logIn"],
   [
+    "failing at everything",
+    rowOf("codex", { logged_in: null, health: "unhealthy" }),
+    "unchecked",
+    "checkAgain",
+  ],
+  [
     "its sessions miss a sign-in",
     rowOf("codex", {}, { needingLogin: new Set(["codex"]) }),
     "loggedOut",
