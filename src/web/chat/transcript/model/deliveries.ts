@@ -102,7 +102,6 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
       ...(event ? messageOfEvent(event) : { text: wordsOf(key), ...(entry && outgoingUserMessage(entry)) }),
       id: entry?.id ?? status?.id ?? -((event ?? news)?.seq ?? 0),
       key,
-      ...(event && !waits && isLimitContextMessage(event.payload.text) && { limitsChanged: true }),
       delivery,
     };
     if (waits) return { type: "waiting", message };
@@ -176,6 +175,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
       ...(isSame && { seq }),
       ...(isSame && payload.person_text !== undefined && { text, personText: payload.person_text }),
       ...(payload.attachments && { attachments: payload.attachments }),
+      ...(isSame && limitsNoteOf(payload)),
     };
   }
 
@@ -236,6 +236,10 @@ function queuedEntry({ id, message, pending }: OutgoingEntry): QueuedMessage {
   };
 }
 
+/** The coworker hears of changed limits with the message. */
+const limitsNoteOf = ({ source, text }: UserMessageEvent["payload"]) =>
+  source === "send" && isLimitContextMessage(text) ? { limitsChanged: true as const } : {};
+
 function messageOfEvent({ seq, payload }: UserMessageEvent): TurnUserMessage {
   const { text, person_text, author, key, attachments } = payload;
   return {
@@ -246,5 +250,6 @@ function messageOfEvent({ seq, payload }: UserMessageEvent): TurnUserMessage {
     ...(key !== undefined && { key }),
     seq,
     ...(attachments && { attachments }),
+    ...limitsNoteOf(payload),
   };
 }
