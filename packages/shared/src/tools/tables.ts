@@ -142,6 +142,10 @@ export const FOLDER_SETTINGS_TOOL = "the settings of this folder";
 /** The same where a command is to change what runs later on the person's computer. */
 export const OUTSIDE_TOOL = "a command outside the fence";
 
+/** What a coworker hears of a call that would do so by itself. */
+export const CLOSED_TO_COWORKERS =
+  "Your own tools cannot change this place. Do it with a shell command through the tool run_outside, which asks the user";
+
 /** The Runtime's own MCP server, as the AI apps name it. */
 export const RUNTIME_SERVER = "mivo_runtime";
 

@@ -5,7 +5,12 @@ import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { coworkerTools } from "@mivo/shared/runtime/protocol/tools/coworkers";
 import { parseMcpToolName } from "@mivo/shared/tools/classify";
-import { COMPUTER_SERVER, OUTSIDE_TOOL, RUNTIME_SERVER } from "@mivo/shared/tools/tables";
+import {
+  CLOSED_TO_COWORKERS,
+  COMPUTER_SERVER,
+  OUTSIDE_TOOL,
+  RUNTIME_SERVER,
+} from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
 import { isWithin } from "../folders/work-folders";
 import type { AgentEvent, AskedCall, PermissionDecision, PermissionQuestion } from "../harness/agent";
@@ -70,8 +75,6 @@ const UNREADABLE = "Mivo could not read this chat's limits";
 
 const ELSEWHERE =
   "This command belongs to a folder of its own. Start a chat in that folder to be asked about its commands.";
-const CLOSED =
-  "Your own tools cannot change this place. Do it with a shell command through the tool run_outside, which asks the user";
 
 const KEPT_ANSWERS = 200;
 const KEPT_FOLDERS = 16;
@@ -264,7 +267,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       const isObject = typeof call.input === "object" && call.input !== null;
       const input = isObject ? withKnownFields(call.input as object, fields) : call.input;
       const text = typeof input === "string" ? input : JSON.stringify(input);
-      if (!served && isClosed({ ...call, tool, input })) return CLOSED;
+      if (!served && isClosed({ ...call, tool, input })) return CLOSED_TO_COWORKERS;
       const decided = await check(call, { tool, ...shownInput(text), description: null, kind: null });
       if (!decided) {
         // What the person once said to the same input was said under a rule; this call has to ask by itself.

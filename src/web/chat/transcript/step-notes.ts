@@ -1,4 +1,4 @@
-import type { ToolKind } from "@mivo/shared/tools/tables";
+import { CLOSED_TO_COWORKERS, type ToolKind } from "@mivo/shared/tools/tables";
 import { featureOff } from "../../device/bridge";
 import type { I18n } from "../../i18n/use-i18n";
 import { lowerFirst } from "../tools/facts";
@@ -102,7 +102,11 @@ export function stepNote(
     );
   if (state === "failed" && step.result && NO_ADMINISTRATOR.test(step.result))
     return text("chat.step.noAdministrator", { agent });
-  if (state === "failed" && step.result && CLOSED_PLACE.test(step.result))
+  if (
+    state === "failed" &&
+    step.result &&
+    (CLOSED_PLACE.test(step.result) || step.result.includes(CLOSED_TO_COWORKERS))
+  )
     return text("chat.step.closedPlace", { agent });
   // The title says so.
   if (outcome?.unanswered || (outcome && isDeclined(outcome) && !outcome.instructed)) return null;

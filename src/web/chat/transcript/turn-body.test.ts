@@ -1,5 +1,6 @@
 import { coworkerTools } from "@mivo/shared/runtime/protocol/tools/coworkers";
 import { toolActivity } from "@mivo/shared/tools/classify";
+import { CLOSED_TO_COWORKERS } from "@mivo/shared/tools/tables";
 import { expect, it } from "vitest";
 import "../../i18n/testing";
 import { getI18n } from "../../i18n/use-i18n";
@@ -47,6 +48,7 @@ it.each([
     "failed",
     "chat.step.closedPlace",
   ],
+  [{ result: `Refused: ${CLOSED_TO_COWORKERS}` }, "failed", "chat.step.closedPlace"],
   [
     { result: "no", stoppedByApp: "Claude Code", safetyUndecided: true },
     "failed",
