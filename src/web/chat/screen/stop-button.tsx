@@ -6,9 +6,11 @@ interface StopButtonProps {
   readonly onStop: () => void;
   /** It has been pressed. */
   readonly disabled?: boolean;
+  /** Nothing beside it says whose work it stops. */
+  readonly isNamed?: boolean;
 }
 
-export function StopButton({ agent, onStop, disabled }: StopButtonProps) {
+export function StopButton({ agent, onStop, disabled, isNamed }: StopButtonProps) {
   const { text } = useI18n();
   return (
     <Button
@@ -20,7 +22,7 @@ export function StopButton({ agent, onStop, disabled }: StopButtonProps) {
       disabled={disabled}
       onClick={onStop}
     >
-      {text("chat.progress.stop")}
+      {isNamed ? text("chat.composer.stop", { agent }) : text("chat.progress.stop")}
     </Button>
   );
 }

@@ -307,7 +307,7 @@ export function OthersAtWork({ others, working, items }: OthersAtWorkProps) {
         if (isAsking(key))
           return (
             <div key={key} className={BESIDE_AVATAR_CLASS}>
-              <StopTeammate teammate={teammate} />
+              <StopTeammate teammate={teammate} isNamed />
             </div>
           );
         return (
@@ -322,12 +322,17 @@ export function OthersAtWork({ others, working, items }: OthersAtWorkProps) {
   );
 }
 
-function StopTeammate({ teammate: { key, sessionId, name } }: { readonly teammate: WorkingParticipant }) {
+interface StopTeammateProps {
+  readonly teammate: WorkingParticipant;
+  readonly isNamed?: boolean;
+}
+
+function StopTeammate({ teammate: { key, sessionId, name }, isNamed = false }: StopTeammateProps) {
   const [isStopping, setIsStopping] = useState(false);
   const stop = async () => {
     setIsStopping(true);
     await stopChat(key, sessionId, "person");
     setIsStopping(false);
   };
-  return <StopButton agent={name} disabled={isStopping} onStop={() => void stop()} />;
+  return <StopButton agent={name} isNamed={isNamed} disabled={isStopping} onStop={() => void stop()} />;
 }
