@@ -85,7 +85,11 @@ export async function installLanguage(window: Window, storage: Storage): Promise
 
   const stored = LanguageChoiceSchema.safeParse(storage.getItem(LANGUAGE_STORAGE_KEY));
   languageChoiceStore.set(stored.data ?? "system");
+  const before = getTextLocale();
+  // What is loaded from now on brings its texts in this language.
+  setTextLocale(wantedLocale(window));
   await applyLanguage(window, "first");
+  if (!hasTexts(getTextLocale(), "first")) setTextLocale(before);
   await loadTexts(getTextLocale(), "first");
 }
 

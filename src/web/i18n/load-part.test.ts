@@ -7,13 +7,16 @@ import { getTextLocale } from "./store";
 
 afterEach(() => vi.unstubAllGlobals());
 
+const pageIn = (languages: readonly string[]) =>
+  Object.assign(new EventTarget(), {
+    navigator: { languages },
+    document: { documentElement: { lang: "" } },
+  }) as unknown as Window;
+
 it("has all texts of the page's language for whatever is loaded later, also when that changes meanwhile", async () => {
   testPage({ mivo: { setLocale: async () => {} } });
   const storage = { getItem: () => "en", setItem() {} } as unknown as Storage;
-  const window = Object.assign(new EventTarget(), {
-    navigator: { languages: [] },
-    document: { documentElement: { lang: "" } },
-  }) as unknown as Window;
+  const window = pageIn([]);
   await installLanguage(window, storage);
   expect([hasTexts("en", "first"), hasTexts("en")]).toEqual([true, false]);
 
@@ -24,4 +27,13 @@ it("has all texts of the page's language for whatever is loaded later, also when
   expect(languages.mock.lastCall?.[1]).toBe(true);
   await vi.waitFor(() => expect(getTextLocale()).toBe("nb-NO"));
   expect(hasTexts("nb-NO")).toBe(true);
+});
+
+it("has them also for the first screen, which is loaded before the page has its first texts", async () => {
+  testPage({ mivo: { setLocale: async () => {} } });
+  const storage = { getItem: () => null } as unknown as Storage;
+  const language = installLanguage(pageIn(["pt-BR"]), storage);
+  await loadPart(async () => "screen");
+  await language;
+  expect([getTextLocale(), hasTexts("pt-BR")]).toEqual(["pt-BR", true]);
 });
