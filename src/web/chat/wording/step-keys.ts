@@ -1,5 +1,5 @@
 import type { MessageArguments } from "@mivo/shared/i18n/message-format";
-import type { ToolKind } from "@mivo/shared/tools/tables";
+import { FOLDER_SETTINGS_TOOL, type ToolKind } from "@mivo/shared/tools/tables";
 import type { ToolFacts } from "../tools/facts";
 
 // Each kind of tool call has a text for a finished step, for the question before it, for both answers and
@@ -60,7 +60,7 @@ export function kindFactValues(kind: ToolKind, facts: ToolFacts): MessageArgumen
     case "installSoftware":
       return { software: facts.software };
     case "useTool":
-      return { tool: facts.tool };
+      return { tool: facts.tool, isFolder: facts.tool === FOLDER_SETTINGS_TOOL ? "yes" : "no" };
   }
 }
 

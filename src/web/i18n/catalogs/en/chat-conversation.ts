@@ -321,7 +321,8 @@ export const EN_CHAT_CONVERSATION = {
   "chat.permissionApproved.sendMessage":
     "You said yes: send {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.permissionApproved.installSoftware": "You said yes: install {software}",
-  "chat.permissionApproved.useTool": "You said yes: use {tool}",
+  "chat.permissionApproved.useTool":
+    "You said yes: {isFolder, select, yes {use the settings of this folder} other {use {tool}}}",
   "chat.permissionDenied.readFiles":
     "You declined: read {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionDenied.editFiles":
@@ -337,7 +338,8 @@ export const EN_CHAT_CONVERSATION = {
   "chat.permissionDenied.sendMessage":
     "You declined: send {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.permissionDenied.installSoftware": "You declined: install {software}",
-  "chat.permissionDenied.useTool": "You declined: use {tool}",
+  "chat.permissionDenied.useTool":
+    "You declined: {isFolder, select, yes {use the settings of this folder} other {use {tool}}}",
   "chat.permissionUnanswered.readFiles":
     "Not answered: read {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionUnanswered.editFiles":
@@ -353,7 +355,8 @@ export const EN_CHAT_CONVERSATION = {
   "chat.permissionUnanswered.sendMessage":
     "Not answered: send {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.permissionUnanswered.installSoftware": "Not answered: install {software}",
-  "chat.permissionUnanswered.useTool": "Not answered: use {tool}",
+  "chat.permissionUnanswered.useTool":
+    "Not answered: {isFolder, select, yes {use the settings of this folder} other {use {tool}}}",
   "chat.permissionBlocked.readFiles":
     "{agent} tried to read {count, plural, =0 {files} one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
   "chat.permissionBlocked.editFiles":

@@ -301,7 +301,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionApproved.sendMessage":
     "Du sa ja: sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.permissionApproved.installSoftware": "Du sa ja: installere {software}",
-  "chat.permissionApproved.useTool": "Du sa ja: bruke {tool}",
+  "chat.permissionApproved.useTool":
+    "Du sa ja: {isFolder, select, yes {bruke innstillingene i denne mappen} other {bruke {tool}}}",
   "chat.permissionDenied.readFiles":
     "Du avslo: lese {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionDenied.editFiles":
@@ -317,7 +318,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionDenied.sendMessage":
     "Du avslo: sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.permissionDenied.installSoftware": "Du avslo: installere {software}",
-  "chat.permissionDenied.useTool": "Du avslo: bruke {tool}",
+  "chat.permissionDenied.useTool":
+    "Du avslo: {isFolder, select, yes {bruke innstillingene i denne mappen} other {bruke {tool}}}",
   "chat.permissionUnanswered.readFiles":
     "Ikke besvart: lese {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionUnanswered.editFiles":
@@ -333,7 +335,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionUnanswered.sendMessage":
     "Ikke besvart: sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.permissionUnanswered.installSoftware": "Ikke besvart: installere {software}",
-  "chat.permissionUnanswered.useTool": "Ikke besvart: bruke {tool}",
+  "chat.permissionUnanswered.useTool":
+    "Ikke besvart: {isFolder, select, yes {bruke innstillingene i denne mappen} other {bruke {tool}}}",
   "chat.permissionBlocked.readFiles":
     "{agent} prøvde å lese {count, plural, =0 {filer} one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
   "chat.permissionBlocked.editFiles":

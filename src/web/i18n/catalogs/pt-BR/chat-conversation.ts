@@ -305,7 +305,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionApproved.sendMessage":
     "Você disse sim: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.permissionApproved.installSoftware": "Você disse sim: instalar {software}",
-  "chat.permissionApproved.useTool": "Você disse sim: usar {tool}",
+  "chat.permissionApproved.useTool":
+    "Você disse sim: {isFolder, select, yes {usar as configurações desta pasta} other {usar {tool}}}",
   "chat.permissionDenied.readFiles":
     "Você recusou: ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionDenied.editFiles":
@@ -321,7 +322,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionDenied.sendMessage":
     "Você recusou: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.permissionDenied.installSoftware": "Você recusou: instalar {software}",
-  "chat.permissionDenied.useTool": "Você recusou: usar {tool}",
+  "chat.permissionDenied.useTool":
+    "Você recusou: {isFolder, select, yes {usar as configurações desta pasta} other {usar {tool}}}",
   "chat.permissionUnanswered.readFiles":
     "Sem resposta: ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionUnanswered.editFiles":
@@ -337,7 +339,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionUnanswered.sendMessage":
     "Sem resposta: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.permissionUnanswered.installSoftware": "Sem resposta: instalar {software}",
-  "chat.permissionUnanswered.useTool": "Sem resposta: usar {tool}",
+  "chat.permissionUnanswered.useTool":
+    "Sem resposta: {isFolder, select, yes {usar as configurações desta pasta} other {usar {tool}}}",
   "chat.permissionBlocked.readFiles":
     "{agent} tentou ler {count, plural, =0 {arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
   "chat.permissionBlocked.editFiles":
