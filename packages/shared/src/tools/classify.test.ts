@@ -34,6 +34,7 @@ const calls: readonly [
   ["claude", "cua-driver_launch_app", "useTool", "runCommand", null],
   ["claude", "mcp__mivo_runtime__inbox", "useTool", "useTool", { type: "runtime", action: "readUpdate" }],
   ["claude", "mcp__mivo_runtime__state_set", "useTool", "useTool", { type: "runtime", action: "askedMivo" }],
+  ["claude", "mcp__mivo_runtime__run_outside", "runCommand", "runCommand", null, '{"command":"ls"}'],
   ["claude", "mcp__mivo_runtime__sync", "useTool", "useTool", { type: "runtime", action: "other" }],
   [
     "claude",

@@ -10,6 +10,7 @@ import {
   MCP_ITEM_KINDS,
   type McpAction,
   type McpItem,
+  OUTSIDE_COMMANDS,
   QUIET_TOOLS,
   RUNTIME_SERVER,
   type RuntimeToolStep,
@@ -38,6 +39,7 @@ export interface ServerTool {
  * permission request.
  */
 export function toolKind(engine: string, tool: string, permissionKind?: string | null): ToolKind {
+  if (OUTSIDE_COMMANDS.has(tool)) return "runCommand";
   const kind = TOOL_KINDS_BY_ENGINE.get(engine)?.get(tool) ?? "useTool";
   const runsCommand =
     kind === "useTool" && permissionKind === "execute" && builtInToolName(tool, engine) === null;
@@ -51,6 +53,7 @@ export function limitToolKind(engine: string, tool: string): ToolKind {
 }
 
 export function toolActivity(engine: string, tool: string, input: string): ToolActivity | null {
+  if (OUTSIDE_COMMANDS.has(tool)) return null;
   if (isHelperTool(engine, tool)) return { type: "helper", task: toolDescription(input) };
   return computerActivity(tool, engine) ?? runtimeToolActivity(tool) ?? mcpActivity(tool);
 }

@@ -149,6 +149,12 @@ export const CLOSED_TO_COWORKERS =
 /** The Runtime's own MCP server, as the AI apps name it. */
 export const RUNTIME_SERVER = "mivo_runtime";
 
+/** The names of what runs a command outside the fence: to the person, a command like any other. */
+export const OUTSIDE_COMMANDS: ReadonlySet<string> = new Set([
+  OUTSIDE_TOOL,
+  `mcp__${RUNTIME_SERVER}__run_outside`,
+]);
+
 /** What the first word of an MCP tool's name says; the other words say "use". */
 export const MCP_ACTION_VERBS: ReadonlyMap<string, McpAction> = new Map<string, McpAction>([
   ...each("search", ["search", "find", "query", "list", "lookup"]),

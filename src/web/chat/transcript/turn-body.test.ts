@@ -1,9 +1,10 @@
 import { coworkerTools } from "@mivo/shared/runtime/protocol/tools/coworkers";
-import { toolActivity } from "@mivo/shared/tools/classify";
+import { toolActivity, toolKind } from "@mivo/shared/tools/classify";
 import { CLOSED_TO_COWORKERS } from "@mivo/shared/tools/tables";
 import { expect, it } from "vitest";
 import "../../i18n/testing";
 import { getI18n } from "../../i18n/use-i18n";
+import { describeToolFacts } from "../tools/facts";
 import type { StepRecord, TranscriptItem } from "./model/model";
 import { stepNote, stepTitle } from "./step-notes";
 import { parseTeamMessageBody, teamMessageText } from "./team-message";
@@ -61,8 +62,11 @@ it.each([
 
 it("has words for each tool that coworkers have", () => {
   const told = (tool: string, outcome: Partial<StepRecord>) => {
-    const title = toolActivity("claude", `mcp__mivo_runtime__${tool}`, "");
-    const step = { skill: null, failed: false, ...outcome, title } as StepRecord;
+    const name = `mcp__mivo_runtime__${tool}`;
+    const kind = toolKind("claude", name);
+    const facts = describeToolFacts(kind, name, "", "");
+    const title = toolActivity("claude", name, "");
+    const step = { skill: null, failed: false, ...outcome, kind, facts, title } as StepRecord;
     return stepTitle(step, new Map(), getI18n().text);
   };
   for (const outcome of [{ result: null }, { result: "ok" }, { result: "no", failed: true }]) {
