@@ -100,7 +100,7 @@ function Reply({ reply, items: { text, locked, onQuote }, isContinued }: ReplyPr
   return (
     <LinkCardsContext value={cards}>
       {isContinued ? (
-        <div className={BESIDE_AVATAR_CLASS}>{words}</div>
+        <div className={`flex min-w-0 flex-col gap-space-8 ${BESIDE_AVATAR_CLASS}`}>{words}</div>
       ) : (
         <MessageBubble author="coworker" name={name} initial={initialOf(name)} text="">
           {words}
