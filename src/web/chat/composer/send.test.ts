@@ -2,7 +2,8 @@ import { afterEach, expect, it } from "vitest";
 import { clearArrived, currentDraft, keepUntilSent, setDraftText } from "../../stores/drafts";
 import { resetAppData } from "../../stores/lifecycle";
 import { setSendFailure } from "../../stores/send-queue";
-import { composerMessage } from "./send";
+import { createDraftActions } from "../open/draft-actions";
+import { composerMessage, messageToRetry } from "./send";
 
 const CHAT = "ses_chat";
 const DRAFT = `chat:${CHAT}`;
@@ -32,4 +33,16 @@ it("clears what has arrived, and not what the person wrote since", () => {
   setDraftText(DRAFT, "Hello");
   clearArrived(DRAFT, message.key);
   expect(currentDraft(DRAFT).text).toBe("Hello");
+});
+
+it("tries again with what the person has made of a message meanwhile, so that its words go out once", () => {
+  const open = { chatId: CHAT, draft: createDraftActions(DRAFT) };
+  const message = write("Hello");
+  void keepUntilSent(message);
+  for (const text of ["Hello", "Hello\n\nand more", ""]) {
+    setDraftText(DRAFT, text);
+    expect(messageToRetry(open, message)).toBe(message);
+  }
+  setDraftText(DRAFT, "Hello Dina");
+  expect(messageToRetry(open, message)).toMatchObject({ text: "Hello Dina", draftId: DRAFT });
 });

@@ -1,6 +1,6 @@
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useStableCallback } from "../../hooks/stable-callback";
-import { referencesOf, uploadsOfDraft } from "../../stores/draft";
+import { draftBehind, referencesOf, uploadsOfDraft } from "../../stores/draft";
 import { currentDraft, sendKeyFor } from "../../stores/drafts";
 import { createMessage, findMessage, type Message, type SendOptions } from "../../stores/message";
 import { findChat } from "../../stores/records";
@@ -51,9 +51,21 @@ function wantedMessage(chatId: string, draftId: string, text: string, personText
   return isSame && isStaged ? earlier : createMessage(text, options);
 }
 
+/**
+ * What another try of a message sends that could not go out. It is back in its composer, so where the person has changed it
+ * there, they want that said, and not both.
+ */
+export function messageToRetry({ chatId, draft }: Pick<OpenChat, "chatId" | "draft">, message: Message): Message {
+  const written = draft.read();
+  const personText = written.text.trim();
+  if (message.draftId !== draft.id || personText === "") return message;
+  if (draftBehind(written, message.text, message.attachments ?? [])) return message;
+  return composerMessage(chatId, draft.id, draft.compose(personText), personText);
+}
+
 /** Sends a message; where that fails and may help, the person can do so once more. */
 export function submitComposerMessage(
-  open: Pick<OpenChat, "chatId" | "commands">,
+  open: Pick<OpenChat, "chatId" | "commands" | "draft">,
   message: Message,
   onResult: (result: SendResult) => void = () => {},
 ): void {
@@ -63,7 +75,7 @@ export function submitComposerMessage(
       finish(result);
       onResult(result);
     },
-    () => submitComposerMessage(open, message),
+    () => submitComposerMessage(open, messageToRetry(open, message)),
   );
 }
 
