@@ -152,6 +152,25 @@ export function draftBehind(
   return null;
 }
 
+/** What was tried to be sent, where more stands behind it now; null where nothing was, or the person has changed it since. */
+export function triedPart(draft: Draft): Draft | null {
+  const { text, attachments, mentions, sendText } = draft;
+  if (sendText === null) return null;
+  const sent = attachments.slice(0, filesOfMessage(sendText));
+  const behind = draftBehind(draft, sendText, referencesOf(sent));
+  if (!behind || (behind.text === "" && behind.attachments.length === 0)) return null;
+  const end = text.length - behind.text.length;
+  return {
+    ...draft,
+    text: text.slice(0, end).trim(),
+    attachments: sent,
+    mentions: mentions.filter(({ offset }) => offset < end),
+  };
+}
+
+/** With a gap at its end: what is written next is not the same message. */
+export const setApart = (text: string): string => (text.trim() === "" ? text : `${text.trimEnd()}${GAP}`);
+
 /** Both drafts, one behind the other. */
 export function joinDrafts(draft: Draft, added: Draft): Draft {
   const text = joinTexts(draft.text, added.text);

@@ -1,4 +1,5 @@
 import { afterEach, expect, it } from "vitest";
+import { setApart, triedPart } from "../../stores/draft";
 import { clearArrived, currentDraft, keepUntilSent, setDraftText } from "../../stores/drafts";
 import { resetAppData } from "../../stores/lifecycle";
 import { setSendFailure } from "../../stores/send-queue";
@@ -45,4 +46,17 @@ it("tries again with what the person has made of a message meanwhile, so that it
   }
   setDraftText(DRAFT, "Hello Dina");
   expect(messageToRetry(open, message)).toMatchObject({ text: "Hello Dina", draftId: DRAFT });
+});
+
+it("tells a message that came back from what was written behind it", () => {
+  const message = write("Hello");
+  void keepUntilSent(message);
+  for (const text of ["Hello", setApart("Hello"), "Hello Dina"]) {
+    setDraftText(DRAFT, text);
+    expect(triedPart(currentDraft(DRAFT))).toBeNull();
+  }
+  setDraftText(DRAFT, `${setApart("Hello")}and more`);
+  const tried = triedPart(currentDraft(DRAFT));
+  expect(tried).toMatchObject({ text: "Hello", sendText: "Hello" });
+  expect(composerMessage(CHAT, DRAFT, "Hello", "Hello", tried ?? undefined)).toBe(message);
 });

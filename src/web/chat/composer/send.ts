@@ -1,12 +1,19 @@
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useStableCallback } from "../../hooks/stable-callback";
-import { draftBehind, referencesOf, uploadsOfDraft } from "../../stores/draft";
+import {
+  type Draft,
+  draftBehind,
+  referencesOf,
+  setApart,
+  triedPart,
+  uploadsOfDraft,
+} from "../../stores/draft";
 import { currentDraft, sendKeyFor } from "../../stores/drafts";
 import { createMessage, findMessage, type Message, type SendOptions } from "../../stores/message";
 import { findChat } from "../../stores/records";
 import { getSendQueue } from "../../stores/send-queue";
 import { brainstormFlavour } from "../delivery/flavour";
-import type { SendResult } from "../delivery/outcome";
+import { isStopped, type SendResult } from "../delivery/outcome";
 import { leaveOutReached, sendMessage } from "../delivery/send";
 import type { OpenChat } from "../open/open-chat";
 import { namedIn } from "./mentions";
@@ -15,9 +22,15 @@ import { namedIn } from "./mentions";
  * The message that stands in a chat's composer. One that was tried before is the same one, which arrives once even if
  * it has arrived already; any change makes it a new one.
  */
-export function composerMessage(chatId: string, draftId: string, text: string, personText: string): Message {
-  const last = findMessage(currentDraft(draftId).sendKey ?? "");
-  const message = wantedMessage(chatId, draftId, text, personText);
+export function composerMessage(
+  chatId: string,
+  draftId: string,
+  text: string,
+  personText: string,
+  draft = currentDraft(draftId),
+): Message {
+  const last = findMessage(draft.sendKey ?? "");
+  const message = wantedMessage(chatId, draftId, text, personText, draft);
   if (last && last !== message && saysAllOf(last, message)) leaveOutReached(message, last);
   return message;
 }
@@ -28,8 +41,13 @@ const saysAllOf = (earlier: Message, { text, personText = text, mentions, attach
   structurallyEqual(earlier.mentions, mentions) &&
   attachments.every((file) => earlier.attachments?.some((sent) => structurallyEqual(sent, file)));
 
-function wantedMessage(chatId: string, draftId: string, text: string, personText: string): Message {
-  const draft = currentDraft(draftId);
+function wantedMessage(
+  chatId: string,
+  draftId: string,
+  text: string,
+  personText: string,
+  draft: Draft,
+): Message {
   const { attachments } = draft;
   const options: SendOptions = {
     draftId,
@@ -55,7 +73,10 @@ function wantedMessage(chatId: string, draftId: string, text: string, personText
  * What another try of a message sends that could not go out. It is back in its composer, so where the person has changed it
  * there, they want that said, and not both.
  */
-export function messageToRetry({ chatId, draft }: Pick<OpenChat, "chatId" | "draft">, message: Message): Message {
+export function messageToRetry(
+  { chatId, draft }: Pick<OpenChat, "chatId" | "draft">,
+  message: Message,
+): Message {
   const written = draft.read();
   const personText = written.text.trim();
   if (message.draftId !== draft.id || personText === "") return message;
@@ -63,15 +84,26 @@ export function messageToRetry({ chatId, draft }: Pick<OpenChat, "chatId" | "dra
   return composerMessage(chatId, draft.id, draft.compose(personText), personText);
 }
 
+/** A message comes back while the person may be about to write the next one, which is not to stick to it. */
+function keepApart(
+  { id, read, set }: OpenChat["draft"],
+  { draftId, text, personText = text }: Message,
+): void {
+  const { text: written } = read();
+  if (draftId === id && written.trim() === personText) set(setApart(written));
+}
+
 /** Sends a message; where that fails and may help, the person can do so once more. */
 export function submitComposerMessage(
   open: Pick<OpenChat, "chatId" | "commands" | "draft">,
   message: Message,
-  onResult: (result: SendResult) => void = () => {},
+  onResult: (result: SendResult) => unknown = () => {},
 ): void {
   open.commands.run(
     async (finish) => {
       const result = await sendMessage(open.chatId, message);
+      // Whoever stopped it may want to change it.
+      if (!result.ok && !isStopped(result.error)) keepApart(open.draft, message);
       finish(result);
       onResult(result);
     },
@@ -79,15 +111,21 @@ export function submitComposerMessage(
   );
 }
 
-/** Sends what stands in the chat's composer, one message at a time. */
+/** Sends what stands in the chat's composer, one message at a time: one that came back goes before what was written since. */
 export function useComposerSend(open: OpenChat): () => void {
   return useStableCallback(() => {
     const { chatId, commands, draft, writing } = open;
     if (commands.inFlight || getSendQueue(chatId).messages.some(({ pending }) => pending)) return;
-    const personText = draft.read().text.trim();
-    const text = draft.compose(personText);
-    if (text === "") return;
-    writing.noteSent();
-    submitComposerMessage(open, composerMessage(chatId, draft.id, text, personText));
+    const submitRest = () => {
+      const personText = draft.read().text.trim();
+      const text = draft.compose(personText);
+      if (text === "") return;
+      writing.noteSent();
+      submitComposerMessage(open, composerMessage(chatId, draft.id, text, personText));
+    };
+    const tried = triedPart(draft.read());
+    if (!tried?.sendText) return submitRest();
+    const message = composerMessage(chatId, draft.id, tried.sendText, tried.text, tried);
+    submitComposerMessage(open, message, ({ ok }) => ok && submitRest());
   });
 }
