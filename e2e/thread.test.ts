@@ -162,10 +162,14 @@ it("keeps a message from nobody though one of those whom it names cannot be reac
   putApp("vibe", "signed out");
   await look();
   await write("say five", "Fay", "Basil");
-  const answered = [...before, "@Fay @Basil | say five", "Basil | five"];
-  await reads(answered);
+  const reached = [...before, "@Fay @Basil | say five", "Basil | five"];
+  await reads(reached);
   await page.getByText("Mistral Vibe is signed out on this computer.").waitFor();
   await page.getByText("Sign in again to continue with Fay.").waitFor();
+  // Nor does it keep the next one from others.
+  await write("say meanwhile", "Cyd");
+  const answered = [...reached, "@Cyd | say meanwhile", "Cyd | meanwhile"];
+  await reads(answered);
 
   putApp("vibe", "well");
   await look();

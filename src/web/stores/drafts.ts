@@ -307,6 +307,8 @@ function releasePreviews(attachments: readonly Attachment[]): void {
     if (!held.has(attachment_id)) attachmentPreviews.releaseDraft(attachment_id);
 }
 
+export const putDraft = (id: string, draft: Draft): void => editDraft(id, draft);
+
 export const setDraftText = (id: string, text: string, mentions = currentDraft(id).mentions): void =>
   editDraft(id, { text, mentions });
 
@@ -346,7 +348,7 @@ export function clearDraft(id: string): void {
 }
 
 /** The same, as the person does it: an edit like others. */
-export const emptyDraft = (id: string): void => editDraft(id, EMPTY_DRAFT);
+export const emptyDraft = (id: string): void => putDraft(id, EMPTY_DRAFT);
 
 /** Whether the draft is one for a new chat in this project or with this coworker. */
 export function draftBelongsTo(id: string, kind: "project" | "coworker", target: string): boolean {

@@ -1,19 +1,23 @@
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { appendSharedDocuments } from "@mivo/shared/runtime/protocol/shared-documents";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useStableCallback } from "../../hooks/stable-callback";
 import {
   type Draft,
   draftBehind,
+  joinDrafts,
   referencesOf,
   setApart,
   triedPart,
   uploadsOfDraft,
 } from "../../stores/draft";
-import { currentDraft, sendKeyFor } from "../../stores/drafts";
+import { currentDraft, putDraft, reserveSendKey, sendKeyFor } from "../../stores/drafts";
 import { createMessage, findMessage, type Message, type SendOptions } from "../../stores/message";
 import { findChat } from "../../stores/records";
 import { getSendQueue } from "../../stores/send-queue";
 import { brainstormFlavour } from "../delivery/flavour";
-import { isStopped, type SendResult } from "../delivery/outcome";
+import { isStopped, refusingCoworkers, type SendResult } from "../delivery/outcome";
+import { recipientsOf } from "../delivery/recipients";
 import { leaveOutReached, sendMessage } from "../delivery/send";
 import type { OpenChat } from "../open/open-chat";
 import { namedIn } from "./mentions";
@@ -111,6 +115,28 @@ export function submitComposerMessage(
   );
 }
 
+/** A message that still cannot go out keeps the next one from nobody else. That goes first, and the other stays. */
+function sendPast(open: OpenChat, tried: Draft, message: Message, error: RuntimeErrorData): void {
+  const { chatId, draft } = open;
+  const isForAll = error.code === "runtime_unreachable" || error.code === "delivery_uncertain";
+  const behind = draftBehind(draft.read(), message.text, message.attachments ?? []);
+  if (isForAll || isStopped(error) || !behind) return;
+  const personText = behind.text.trim();
+  const targets = behind.attachments.map(({ target }) => target);
+  const next = composerMessage(
+    chatId,
+    draft.id,
+    appendSharedDocuments(personText, targets),
+    personText,
+    behind,
+  );
+  const ownId = findChat(chatId)?.value.coworker_id ?? "";
+  const refusing = refusingCoworkers(error) ?? [ownId];
+  if (recipientsOf(ownId, next.mentions).every((id) => refusing.includes(id))) return;
+  putDraft(draft.id, joinDrafts(behind, { ...tried, text: setApart(tried.text) }));
+  submitComposerMessage(open, next, ({ ok }) => ok && reserveSendKey(draft.id, message.text, message.key));
+}
+
 /** Sends what stands in the chat's composer, one message at a time: one that came back goes before what was written since. */
 export function useComposerSend(open: OpenChat): () => void {
   return useStableCallback(() => {
@@ -125,7 +151,10 @@ export function useComposerSend(open: OpenChat): () => void {
     };
     const tried = triedPart(draft.read());
     if (!tried?.sendText) return submitRest();
+    writing.noteSent();
     const message = composerMessage(chatId, draft.id, tried.sendText, tried.text, tried);
-    submitComposerMessage(open, message, ({ ok }) => ok && submitRest());
+    submitComposerMessage(open, message, (result) =>
+      result.ok ? submitRest() : sendPast(open, tried, message, result.error),
+    );
   });
 }
