@@ -13,7 +13,7 @@ afterEach(resetAppData);
 
 function write(text: string) {
   setDraftText(DRAFT, text);
-  return composerMessage(CHAT, DRAFT, text, text);
+  return composerMessage(CHAT, DRAFT);
 }
 
 it("sends a message again under its key, and another one under another", () => {
@@ -58,5 +58,5 @@ it("tells a message that came back from what was written behind it", () => {
   setDraftText(DRAFT, `${setApart("Hello")}and more`);
   const tried = triedPart(currentDraft(DRAFT));
   expect(tried).toMatchObject({ text: "Hello", sendText: "Hello" });
-  expect(composerMessage(CHAT, DRAFT, "Hello", "Hello", tried ?? undefined)).toBe(message);
+  expect(composerMessage(CHAT, DRAFT, tried ?? undefined)).toBe(message);
 });

@@ -23,18 +23,12 @@ import type { OpenChat } from "../open/open-chat";
 import { namedIn } from "./mentions";
 
 /**
- * The message that stands in a chat's composer. One that was tried before is the same one, which arrives once even if
- * it has arrived already; any change makes it a new one.
+ * The message that stands in a chat's composer, or in a part of it. One that was tried before is the same one, which
+ * arrives once even if it has arrived already; any change makes it a new one.
  */
-export function composerMessage(
-  chatId: string,
-  draftId: string,
-  text: string,
-  personText: string,
-  draft = currentDraft(draftId),
-): Message {
+export function composerMessage(chatId: string, draftId: string, draft = currentDraft(draftId)): Message {
   const last = findMessage(draft.sendKey ?? "");
-  const message = wantedMessage(chatId, draftId, text, personText, draft);
+  const message = wantedMessage(chatId, draftId, draft);
   if (last && last !== message && saysAllOf(last, message)) leaveOutReached(message, last);
   return message;
 }
@@ -45,14 +39,13 @@ const saysAllOf = (earlier: Message, { text, personText = text, mentions, attach
   structurallyEqual(earlier.mentions, mentions) &&
   attachments.every((file) => earlier.attachments?.some((sent) => structurallyEqual(sent, file)));
 
-function wantedMessage(
-  chatId: string,
-  draftId: string,
-  text: string,
-  personText: string,
-  draft: Draft,
-): Message {
+function wantedMessage(chatId: string, draftId: string, draft: Draft): Message {
   const { attachments } = draft;
+  const personText = draft.text.trim();
+  const text = appendSharedDocuments(
+    personText,
+    attachments.map(({ target }) => target),
+  );
   const options: SendOptions = {
     draftId,
     steer: true,
@@ -82,10 +75,9 @@ export function messageToRetry(
   message: Message,
 ): Message {
   const written = draft.read();
-  const personText = written.text.trim();
-  if (message.draftId !== draft.id || personText === "") return message;
-  if (draftBehind(written, message.text, message.attachments ?? [])) return message;
-  return composerMessage(chatId, draft.id, draft.compose(personText), personText);
+  const isBack = message.draftId === draft.id && written.text.trim() !== "";
+  if (!isBack || draftBehind(written, message.text, message.attachments ?? [])) return message;
+  return composerMessage(chatId, draft.id);
 }
 
 /** A message comes back while the person may be about to write the next one, which is not to stick to it. */
@@ -121,15 +113,7 @@ function sendPast(open: OpenChat, tried: Draft, message: Message, error: Runtime
   const isForAll = error.code === "runtime_unreachable" || error.code === "delivery_uncertain";
   const behind = draftBehind(draft.read(), message.text, message.attachments ?? []);
   if (isForAll || isStopped(error) || !behind) return;
-  const personText = behind.text.trim();
-  const targets = behind.attachments.map(({ target }) => target);
-  const next = composerMessage(
-    chatId,
-    draft.id,
-    appendSharedDocuments(personText, targets),
-    personText,
-    behind,
-  );
+  const next = composerMessage(chatId, draft.id, behind);
   const ownId = findChat(chatId)?.value.coworker_id ?? "";
   const refusing = refusingCoworkers(error) ?? [ownId];
   if (recipientsOf(ownId, next.mentions).every((id) => refusing.includes(id))) return;
@@ -143,16 +127,14 @@ export function useComposerSend(open: OpenChat): () => void {
     const { chatId, commands, draft, writing } = open;
     if (commands.inFlight || getSendQueue(chatId).messages.some(({ pending }) => pending)) return;
     const submitRest = () => {
-      const personText = draft.read().text.trim();
-      const text = draft.compose(personText);
-      if (text === "") return;
+      if (draft.compose(draft.read().text.trim()) === "") return;
       writing.noteSent();
-      submitComposerMessage(open, composerMessage(chatId, draft.id, text, personText));
+      submitComposerMessage(open, composerMessage(chatId, draft.id));
     };
     const tried = triedPart(draft.read());
-    if (!tried?.sendText) return submitRest();
+    if (!tried) return submitRest();
     writing.noteSent();
-    const message = composerMessage(chatId, draft.id, tried.sendText, tried.text, tried);
+    const message = composerMessage(chatId, draft.id, tried);
     submitComposerMessage(open, message, (result) =>
       result.ok ? submitRest() : sendPast(open, tried, message, result.error),
     );
