@@ -233,14 +233,15 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     });
     if (!result?.ok) return result;
     const { sessionId } = result;
-    if (isForOthers) {
-      // The thread has begun. From here on this is a message like any other in it.
-      const uploads = uploadsOfDraft(files);
-      const options = { key, mentions: named, attachments: references, uploads, personText: text };
-      await appendToDraft(draftId, sessionId);
-      void sendMessage(sessionId, createMessage(message, { ...options, draftId: chatDraftKey(sessionId) }));
-    } else draft.clearSent(message, references);
+    if (!isForOthers) draft.clearSent(message, references);
+    // A page that is lost from here on comes back where the words are.
     if (isAwaited()) open(sessionId);
+    if (!isForOthers) return null;
+    // The thread has begun. From here on this is a message like any other in it.
+    const uploads = uploadsOfDraft(files);
+    const options = { key, mentions: named, attachments: references, uploads, personText: text };
+    await appendToDraft(draftId, sessionId);
+    void sendMessage(sessionId, createMessage(message, { ...options, draftId: chatDraftKey(sessionId) }));
     return null;
   }
 
