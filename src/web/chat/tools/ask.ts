@@ -336,12 +336,9 @@ export function describeCommandAsk(
   const preview: AskPreview = entries ? { type: "fields", entries, cut } : linesPreview(command, cut);
   // Whoever reads what a command is for has to see that it does nothing else.
   const isInSight = preview.type === "command" && preview.whole;
-  const description = isInSight ? describedAs(command, toolInput, options) : null;
-  const [change] = mostTellingFirst(
-    actions.filter(
-      (action) => CHANGING_INTENTS.has(action.intent) && !isToldBy(description, action, base.place),
-    ),
-  );
+  const said = isInSight ? describedAs(command, toolInput, options) : null;
+  const description = actions.some((action) => saysOnly(said, action, folder)) ? null : said;
+  const [change] = mostTellingFirst(actions.filter(({ intent }) => CHANGING_INTENTS.has(intent)));
   return {
     type: "runCommand",
     place: actions.find((action) => action.place.where === "beyond")?.place ?? base.place,
@@ -357,15 +354,17 @@ export function describeCommandAsk(
 const DELETES =
   /^(?:delete|remove|slett|slette|fjern|excluir|exclui|apagar|remover) (?:(?:the|o) )?(?:(?:file|filen|arquivo) )?/i;
 
-/** Whether a description says only that this is deleted, in the folder of which the person reads anyway. */
-const isToldBy = (description: string | null, { intent, name, place }: PlacedAction, base: Place): boolean =>
-  intent === "delete" &&
-  name !== "" &&
-  place.where === base.where &&
-  place.folder === base.folder &&
-  description !== null &&
-  DELETES.test(description) &&
-  description.replace(DELETES, "").replace(/^([`"'])(.*)\1$/, "$2") === name;
+/** Whether a description says no more than that this is deleted, which Mivo says itself, with where it lies. */
+function saysOnly(
+  description: string | null,
+  { intent, name, place }: PlacedAction,
+  folder: string,
+): boolean {
+  if (intent !== "delete" || description === null || !DELETES.test(description)) return false;
+  const path = description.replace(DELETES, "").replace(/^([`"'])(.*)\1$/, "$2");
+  const told = filePlace(path, folder);
+  return told.file === name && told.place.where === place.where && told.place.folder === place.folder;
+}
 
 function linesPreview(written: string, cut: boolean): AskPreview {
   const text = withHiddenShown(written);

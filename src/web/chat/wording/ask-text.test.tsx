@@ -56,9 +56,9 @@ it.each<[tool: string, input: object, options: ToolAskOptions, sentence: string]
   ["Bash", { command: "rm -rf ." }, {}, "Ana would like to delete files in the project folder."],
   [
     "Bash",
-    { command: "rm a.txt", description: "Delete a.txt" },
+    { command: "rm '/p/a.txt'", description: "Delete /p/a.txt" },
     {},
-    "Ana would like to run a command on your computer, in the project folder: Delete a.txt.",
+    "Ana would like to delete *a.txt* in the project folder.",
   ],
   [
     "Bash",
