@@ -2,11 +2,10 @@ import type { ReactNode } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { runUnlessGuarded } from "../router/leave-guards";
 import { navigate } from "../router/router";
-import { appLifecycle, confirmLifecycle } from "../runtime/lifecycle";
+import { appLifecycle, confirmLifecycle, tellPartial } from "../runtime/lifecycle";
 import { findProject, getChats } from "../stores/records";
 import { useManageFailedDialog } from "../ui/manage-failed";
 import type { MenuEntry } from "../ui/menu-items";
-import { showErrorToast } from "../ui/toasts";
 
 interface ProjectActions {
   readonly items: (projectId: string) => readonly MenuEntry[];
@@ -14,9 +13,6 @@ interface ProjectActions {
   readonly restore: (projectId: string) => Promise<boolean>;
   readonly dialog: ReactNode;
 }
-
-const showFailure = (retry: () => void) =>
-  showErrorToast({ key: "manage.failed.title" }, { detail: { key: "manage.failed.body" }, retry });
 
 /** Puts whole projects away, or takes them out of Mivo. */
 export function useProjectActions(): ProjectActions {
@@ -36,12 +32,12 @@ export function useProjectActions(): ProjectActions {
         confirmTrack: confirm,
         run: () => confirmLifecycle("project", "archive", projectId),
       });
-    if (state === "partial") showFailure(() => void archive(projectId));
+    if (state === "partial") tellPartial(projectId, () => void archive(projectId));
   }
 
   const restore = (projectId: string) => confirmLifecycle("project", "restore", projectId);
   async function restoreHere(projectId: string): Promise<void> {
-    if (!(await restore(projectId))) showFailure(() => void restoreHere(projectId));
+    if (!(await restore(projectId))) tellPartial(projectId, () => void restoreHere(projectId));
   }
 
   function remove(projectId: string): void {

@@ -6,7 +6,7 @@ import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/ext
 import { isModelDownloadBusy } from "@mivo/shared/voice/model-download";
 import { useSyncExternalStore } from "react";
 import { askBridge, bridgeOf, followBridge } from "../device/bridge";
-import { pushToast, showErrorToast } from "../ui/toasts";
+import { dismissToastsByKey, pushToast, showErrorToast } from "../ui/toasts";
 
 type ModelAction = DictationRequest["action"];
 
@@ -28,6 +28,8 @@ export interface DictationModelControls
   /** Keeps the status up to date until the returned function is called. */
   readonly connect: () => () => void;
 }
+
+const toastKey = (action: ModelAction) => `dictation-model:${action}`;
 
 /** The page's view of the dictation model, which the main process keeps. */
 export function createDictationModelControls(
@@ -72,9 +74,9 @@ export function createDictationModelControls(
     if (action === "remove")
       showErrorToast(
         { key: "dictation.settings.remove.error.title" },
-        { detail: { key: "dictation.settings.remove.error.detail" }, retry },
+        { key: toastKey(action), detail: { key: "dictation.settings.remove.error.detail" }, retry },
       );
-    else showErrorToast({ key: "dictation.download.failed.title" }, { retry });
+    else showErrorToast({ key: "dictation.download.failed.title" }, { key: toastKey(action), retry });
   }
 
   async function execute(action: ModelAction, origin?: "call"): Promise<void> {
@@ -84,6 +86,7 @@ export function createDictationModelControls(
     if (action === "download") isForCall = origin === "call";
     try {
       const status = await request(action);
+      dismissToastsByKey(toastKey(action));
       // What was pushed meanwhile is newer.
       if (applied === before) apply(status);
     } catch (error) {

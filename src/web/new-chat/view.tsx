@@ -30,7 +30,7 @@ import { Banner } from "../ui/banner";
 import { useCompactHeader } from "../ui/page-chrome";
 import { initialOf, SCREEN_TITLE_CLASS } from "../ui/page-classes";
 import { useReadOnly } from "../ui/read-only";
-import { dismissToast, showErrorToast } from "../ui/toasts";
+import { useErrorToast } from "../ui/toasts";
 import { useVoiceModel } from "../voice/model-controls";
 import { BelowTitleBar } from "../window/chrome";
 import { engineNote, type NewChatEngine } from "./engine-choice";
@@ -266,17 +266,12 @@ function QuickStarts({ run, disabled, agent }: TaskRunner & { readonly agent: st
 
 /** Tells of a failure that has no place on the screen, until the person tries again or leaves. */
 function useStartFailureToasts(failure: StartFailure | null, retry: () => void) {
-  useEffect(() => {
-    const toast = failure && chatStartFailureCopy(failure);
-    if (!toast) return;
-    const { title, detail, code } = toast;
-    const id = showErrorToast(title, {
-      detail: { key: detail },
-      retry,
-      ...(code !== undefined && { report: { code } }),
-    });
-    return () => dismissToast(id);
-  }, [failure, retry]);
+  const copy = failure && chatStartFailureCopy(failure);
+  useErrorToast(failure, copy?.title, {
+    ...(copy && { detail: { key: copy.detail } }),
+    retry,
+    ...(copy?.code !== undefined && { report: { code: copy.code } }),
+  });
 }
 
 /** What keeps the chat from starting may be over, or be known only since a start has failed. */

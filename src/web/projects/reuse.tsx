@@ -110,7 +110,7 @@ export function ReuseCoworkersBanner({ project: { id, value } }: ProjectProps) {
       toggleErrorToast(
         ok,
         { key: "project.reuse.failedTitle" },
-        { detail: { key: "project.reuse.failed", values }, retry: start },
+        { key: `reuse:${id}`, detail: { key: "project.reuse.failed", values }, retry: start },
       ),
     );
   return (

@@ -6,7 +6,7 @@ import { Button } from "../ui/button";
 import { Icon } from "../ui/icon";
 import { DropdownMenu } from "../ui/menu";
 import { LIST_CARD_CLASSES } from "../ui/page-classes";
-import { toggleErrorToast } from "../ui/toasts";
+import { useErrorToast } from "../ui/toasts";
 import { ProjectSecretDialog, type SecretEdit, type SecretFailure } from "./secret-dialog";
 
 interface ProjectSecretsSectionProps {
@@ -32,7 +32,6 @@ function useProjectSecrets(projectId: string) {
   const [secrets, setSecrets] = useState<Secrets | null>(null);
   const [isBusy, setIsBusy] = useState(true);
   const isRunning = useRef(false);
-  const isLeft = useRef(false);
 
   /** Null where it is done; undefined where another request is under way. */
   async function send(request: ProjectSecretsRequest): Promise<SecretFailure | null | undefined> {
@@ -45,27 +44,17 @@ function useProjectSecrets(projectId: string) {
     if (!reply.ok) return failureOf(reply);
     const { names, signInNames = [], signInUnavailable = false } = reply;
     setSecrets({ names, signInNames, canSavePasswords: !signInUnavailable });
-    toggleErrorToast(true, { key: "project.secrets.failedTitle" });
     return null;
   }
 
-  async function list(): Promise<void> {
-    if (!(await send({ action: "list", projectId })) || isLeft.current) return;
-    toggleErrorToast(
-      false,
-      { key: "project.secrets.failedTitle" },
-      { detail: { key: "project.secrets.failed" }, retry: () => void list() },
-    );
-  }
-
+  const list = () => void send({ action: "list", projectId });
   // biome-ignore lint/correctness/useExhaustiveDependencies: the tab is rebuilt for each project.
-  useEffect(() => {
-    isLeft.current = false;
-    void list();
-    return () => {
-      isLeft.current = true;
-    };
-  }, []);
+  useEffect(list, []);
+  useErrorToast(
+    secrets === null && !isBusy,
+    { key: "project.secrets.failedTitle" },
+    { detail: { key: "project.secrets.failed" }, retry: list },
+  );
   return { secrets, isBusy, send, list };
 }
 
@@ -90,7 +79,7 @@ function ProjectSecretsTab({ projectId }: ProjectSecretsSectionProps) {
     return (
       <div className="flex flex-col items-start gap-space-20">
         <SecretsIntro />
-        <Button variant="secondary" track="project.secrets.refresh" busy={isBusy} onClick={() => void list()}>
+        <Button variant="secondary" track="project.secrets.refresh" busy={isBusy} onClick={list}>
           {text(isBusy ? "project.secrets.loading" : "project.secrets.refresh")}
         </Button>
       </div>

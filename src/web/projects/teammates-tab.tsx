@@ -37,7 +37,11 @@ export function ProjectTeammatesTab({ project, threads }: ProjectTeammatesTabPro
     toggleErrorToast(
       ok,
       { key: "project.lead.failedTitle" },
-      { detail: { key: "project.lead.failed" }, retry: () => void makeLead(id) },
+      {
+        key: `lead:${project.id}`,
+        detail: { key: "project.lead.failed" },
+        retry: () => void makeLead(id),
+      },
     );
   }
   return (

@@ -7,6 +7,7 @@ import { currentRuntime } from "../stores/current-runtime";
 import { getChats } from "../stores/records";
 import { withHelpers } from "../stores/session-parents";
 import { forgetSessionsEverywhere } from "../stores/sessions";
+import { dismissToastsByKey, showErrorToast } from "../ui/toasts";
 
 type Target = LifecycleRequest["target"];
 type Action = LifecycleRequest["action"];
@@ -22,6 +23,8 @@ const sessionsWithin = (target: Target, id: string): readonly string[] =>
       .flatMap((chat) => chat.value.session_ids),
   );
 
+const toastKey = (id: string) => `manage:${id}`;
+
 /** Archives, brings back or removes a chat, a project, a task or a coworker. What failed can be tried again. */
 export async function appLifecycle(
   target: Target,
@@ -34,9 +37,20 @@ export async function appLifecycle(
   const request = { target, action, id, confirmed };
   const going = action === "remove" ? sessionsWithin(target, id) : [];
   const result = await client.call(lifecycleTools.app_lifecycle, request);
-  if (result.ok && result.data.state === "done") forgetSessionsEverywhere(going);
-  return result.ok ? result.data : { state: "partial" };
+  if (!result.ok) return { state: "partial" };
+  if (result.data.state === "done") {
+    forgetSessionsEverywhere(going);
+    dismissToastsByKey(toastKey(id));
+  }
+  return result.data;
 }
+
+/** Tells of what came only part of the way, until it has worked. */
+export const tellPartial = (id: string, retry: () => void): number =>
+  showErrorToast(
+    { key: "manage.failed.title" },
+    { key: toastKey(id), detail: { key: "manage.failed.body" }, retry },
+  );
 
 /** The same, after the person has agreed that work stops for it; whether it is done. */
 export const confirmLifecycle = async (target: Target, action: Action, id: string): Promise<boolean> =>

@@ -1,10 +1,12 @@
-import { clearToasts } from "../ui/toasts";
-import { resetAppData, runSafely } from "./lifecycle";
+import { clearToasts, dismissToastsAbout } from "../ui/toasts";
+import { onRecordGone, resetAppData, runSafely } from "./lifecycle";
 import { resetReadMarks } from "./read-marks";
 import { clearRecordBookkeeping } from "./record-bookkeeping";
 import { raiseStoreGeneration } from "./record-session";
 import { clearRecordCaches } from "./records";
 import { clearSavedRecordFlags } from "./saved-records";
+
+onRecordGone((_table, id) => dismissToastsAbout(id));
 
 /**
  * Drops all data of the account that the page has shown. In this order: first whatever is still to be answered

@@ -1,7 +1,10 @@
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { beforeEach, expect, it, vi } from "vitest";
+import { setCurrentRuntime } from "./current-runtime";
 import { createMessage } from "./message";
 import {
-  clearLoginFailures,
+  answerFailures,
+  clearFailures,
   getSendQueue,
   markQueueRefused,
   queueOutgoingMessage,
@@ -60,6 +63,17 @@ it("follows a message's delivery by its key, and doubts for good", () => {
   expect(messages()).toEqual([]);
 });
 
+it("forgets that nobody was reached once somebody is", () => {
+  const unreached = { code: "runtime_unreachable", message: "" } as const;
+  setSendFailure("c", unreached);
+  answerFailures.set("request", unreached);
+  setSendFailure("other", FAILURE);
+  setCurrentRuntime({} as RuntimeCaller);
+  expect([getSendQueue("c").failure, answerFailures.get("request")]).toEqual([null, undefined]);
+  expect(getSendQueue("other").failure).toBe(FAILURE);
+  setCurrentRuntime(null);
+});
+
 it("keeps a message in doubt with its failure, over a new connection too", () => {
   const draft = createMessage("Hello");
   setUnconfirmedDraft("c", FAILURE, draft);
@@ -67,10 +81,10 @@ it("keeps a message in doubt with its failure, over a new connection too", () =>
   setSendFailure("c", FAILURE);
   setUnconfirmedDraft("c", FAILURE, draft);
   resetSendQueues({ keepSendKeys: true });
-  clearLoginFailures();
+  clearFailures("login_required");
   expect(getSendQueue("c")).toMatchObject({ failure: FAILURE, unconfirmedDraft: draft });
   setSendFailure("c", { code: "login_required", message: "" });
   expect(getSendQueue("c").unconfirmedDraft).toBeUndefined();
-  clearLoginFailures();
+  clearFailures("login_required");
   expect(getSendQueue("c").failure).toBeNull();
 });

@@ -1,6 +1,7 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { DeliveryState } from "@mivo/shared/runtime/protocol/events";
 import { sameElements } from "@mivo/shared/values/equality";
+import { currentRuntime, onRuntimeChange } from "./current-runtime";
 import { createKeyedStore, useKeyedStore, useKeyedValues } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
 import type { Message } from "./message";
@@ -58,8 +59,13 @@ let lastId = 0;
 
 const decisions = createKeyedStore<ReadonlyMap<string, PermissionDecision>>();
 const decisionDetails = new Map<string, ReadonlyMap<string, InsteadText>>();
+/** Why an answer to a request did not arrive, by request. */
+export const answerFailures = createKeyedStore<RuntimeErrorData>();
 
 onAppDataReset(resetSendQueues);
+onRuntimeChange(() => {
+  if (currentRuntime()) clearFailures("runtime_unreachable");
+});
 
 export const getSendQueue = (chatId: string): SendQueue => sendQueues.get(chatId) ?? EMPTY_QUEUE;
 export const useSendQueue = (chatId: string | null): SendQueue =>
@@ -199,10 +205,12 @@ export function setSendRecovered(chatId: string, recovered: SendQueue["recovered
   if (queue.recovered !== recovered) sendQueues.set(chatId, { ...queue, recovered });
 }
 
-/** An AI app was signed in: what failed for want of it says nothing any more. */
-export function clearLoginFailures(): void {
+/** What was missing is there again: what failed for want of it says nothing any more. */
+export function clearFailures(code: "login_required" | "runtime_unreachable"): void {
   for (const [chatId, { failure }] of sendQueues.getSnapshot())
-    if (failure?.code === "login_required") setSendFailure(chatId, null);
+    if (failure?.code === code) setSendFailure(chatId, null);
+  for (const [requestId, failure] of answerFailures.getSnapshot())
+    if (failure.code === code) answerFailures.set(requestId, undefined);
 }
 
 /** What the person answered to a request for permission, until the session's events tell of it. */
@@ -251,4 +259,5 @@ export function resetSendQueues({ keepSendKeys = false }: { readonly keepSendKey
   );
   decisionDetails.clear();
   decisions.clear();
+  answerFailures.clear();
 }

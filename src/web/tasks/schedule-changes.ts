@@ -36,7 +36,11 @@ export function useTaskSchedule(
     toggleErrorToast(
       isSaved,
       { key: "skills.schedule.saveFailedTitle" },
-      { detail: { key: "skills.schedule.saveFailed" }, retry: () => void save(next, done) },
+      {
+        key: `schedule:${id}`,
+        detail: { key: "skills.schedule.saveFailed" },
+        retry: () => void save(next, done),
+      },
     );
     if (isSaved) done?.();
     return isSaved;

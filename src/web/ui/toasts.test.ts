@@ -1,6 +1,7 @@
 import { beforeEach, expect, it } from "vitest";
 import {
   clearToasts,
+  dismissToastsAbout,
   dismissToastsByTitle,
   pushToast,
   replaceToast,
@@ -53,11 +54,16 @@ it("changes a toast where it stands, unless it is gone", () => {
   expect(shown()).toEqual([]);
 });
 
-it("takes an error away once an attempt succeeds", () => {
+it("takes an error away once an attempt succeeds, or with what it is about", () => {
   const title = failed("a").title;
   for (const scope of ["one", "two"]) toggleErrorToast(false, title, { key: "load", scope });
   toggleErrorToast(true, title, { key: "load" });
   expect(shown()).toEqual([]);
+
+  for (const key of ["save:a", "save:b", "save:ab"]) toggleErrorToast(false, title, { key });
+  dismissToastsAbout("a");
+  expect(shown().map(({ key }) => key)).toEqual(["save:b", "save:ab"]);
+  clearToasts();
 
   showErrorToast(title);
   showErrorToast(failed("b").title);

@@ -3,6 +3,7 @@ import type { VoiceFailure } from "@mivo/shared/report/activity";
 import type { FeedbackRequest } from "@mivo/shared/report/telemetry";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useEffectEvent } from "react";
+import { useStableCallback } from "../hooks/stable-callback";
 import { useStore } from "../hooks/use-store";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { DownloadStatus } from "./download-progress";
@@ -29,7 +30,10 @@ export interface ToastContent {
   readonly tone: "success" | "error" | "info";
   readonly title: ToastText;
   readonly detail?: ToastText;
-  /** A later toast of the same key takes this one's place. */
+  /**
+   * What was tried and with which record, such as `rename:<id>`. A later toast of the same key takes this one's place,
+   * and it goes with the record.
+   */
   readonly key?: string;
   /** Id of the view that shows the toast; without it the window does. */
   readonly scope?: string;
@@ -107,6 +111,12 @@ export function dismissToastsByTitle(key: MessageKey, values?: MessageArguments)
   );
 }
 
+export const dismissToastsByKey = (key: string): void => dismissWhere((toast) => toast.key === key);
+
+/** A record is gone, and with it all that could be tried again. */
+export const dismissToastsAbout = (id: string): void =>
+  dismissWhere(({ key }) => key?.endsWith(`:${id}`) === true);
+
 export const clearToasts = (): void => toastStore.set([]);
 
 interface ErrorToastOptions
@@ -128,19 +138,27 @@ export function showErrorToast(
   });
 }
 
-/** Shows the error of an attempt that failed, and takes it away once one succeeds. */
+/** Shows the error of an attempt that failed, and takes it away once one succeeds, by whichever button. */
 export function toggleErrorToast(ok: boolean, title: ToastText, options: ErrorToastOptions = {}): void {
   if (!ok) showErrorToast(title, options);
-  else if (options.key !== undefined) dismissWhere(({ key }) => key === options.key);
+  else if (options.key !== undefined) dismissToastsByKey(options.key);
   else dismissToastsByTitle(title.key);
 }
 
-/** Shows an error toast each time the condition comes true. */
-export function useErrorToast(condition: boolean, title: ToastText, options?: ErrorToastOptions): void {
-  const show = useEffectEvent(() => showErrorToast(title, options));
+/** Shows the error for as long as `failure` is something and the view is there; another failure is shown anew. */
+export function useErrorToast(
+  failure: unknown,
+  title: ToastText | undefined,
+  { retry, ...options }: ErrorToastOptions = {},
+): void {
+  const again = useStableCallback(() => retry?.());
+  const show = useEffectEvent(
+    () => title && showErrorToast(title, { ...options, ...(retry && { retry: again }) }),
+  );
   useEffect(() => {
-    if (condition) show();
-  }, [condition]);
+    const toast = failure ? show() : undefined;
+    return toast === undefined ? undefined : () => dismissToast(toast);
+  }, [failure]);
 }
 
 /** Keeps the window's toasts above what stands at its foot, until the returned function is called. */

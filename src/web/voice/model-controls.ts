@@ -21,7 +21,7 @@ import type { z } from "zod";
 import { bridgeOf } from "../device/bridge";
 import { getTextLocale } from "../i18n/store";
 import { useBrainstormEnabled } from "../stores/account";
-import { pushToast, showErrorToast } from "../ui/toasts";
+import { dismissToastsByTitle, pushToast, showErrorToast } from "../ui/toasts";
 import { readVoicePreferences, saveVoicePreferences, type VoicePreferences, voicesOf } from "./preferences";
 
 export type VoiceDialog =
@@ -229,6 +229,7 @@ export function createVoiceModelControls(
       let isDone = false;
       try {
         isDone = await carryOut(action);
+        dismissToastsByTitle("voice.remove.failed");
       } catch (cause) {
         const error = new Error("Voice setup action failed", { cause });
         reportHandledError(error, { site: "voice.settings-action" });

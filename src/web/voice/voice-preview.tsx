@@ -11,7 +11,7 @@ import { Button, ContentLayer } from "../ui/button";
 import { Icon } from "../ui/icon";
 import { SegmentedControl } from "../ui/segmented";
 import { Select } from "../ui/select";
-import { showErrorToast } from "../ui/toasts";
+import { dismissToastsByTitle, showErrorToast } from "../ui/toasts";
 import type { VoiceModelWithControls } from "./model-controls";
 import { voicesOf } from "./preferences";
 import { VOICE_SAMPLE_CLIPS } from "./samples";
@@ -54,6 +54,7 @@ export function useVoicePreview() {
     clip.addEventListener("ended", end);
     try {
       await clip.play();
+      dismissToastsByTitle("voice.chat.stopped");
     } catch (cause) {
       if (!end()) return;
       reportHandledError(new Error("Voice preview failed", { cause }), { site: "voice.preview" });

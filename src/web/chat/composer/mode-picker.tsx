@@ -9,7 +9,7 @@ import { useSettings } from "../../stores/records";
 import { ConfirmDialog } from "../../ui/dialog";
 import { DropdownMenu } from "../../ui/menu";
 import type { MenuEntry } from "../../ui/menu-items";
-import { showErrorToast } from "../../ui/toasts";
+import { toggleErrorToast } from "../../ui/toasts";
 import { continuationAllowsReplacement, continuationBlocksWork } from "../delivery/continuation/rules";
 import { useContinuation } from "../delivery/continuation/store";
 import { type ModeOutcome, saveChatMode } from "../delivery/mode/change";
@@ -34,7 +34,7 @@ export function ModePicker({ agent, mode, disabled, yoloConfirmed, apply }: Mode
   const [asks, setAsks] = useState(false);
   const choose = async (chosen: SessionMode) => {
     setAsks(false);
-    if ((await apply(chosen)) === "failed") showErrorToast({ key: "settings.saveFailed" });
+    toggleErrorToast((await apply(chosen)) !== "failed", { key: "settings.saveFailed" });
   };
   const offered: readonly SessionMode[] = featureOff("engineSettings") ? ["auto"] : ["auto", "yolo"];
   const items = offered.map(

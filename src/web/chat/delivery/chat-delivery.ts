@@ -53,12 +53,12 @@ export function useChatDelivery(
   { status, archived, full, events, harness }: DeliverySource,
   { chatId, chat, queue }: DeliveryChat,
   waitsForPerson: boolean,
-  commands: { readonly failure: RuntimeErrorData | null },
+  answers: { readonly failure: RuntimeErrorData | null },
 ): ChatDelivery {
   const state = status?.state ?? null;
   const starting = queue.messages.some((entry) => entry.starting);
 
-  const refusal = queue.failure ?? commands.failure;
+  const refusal = queue.failure ?? answers.failure;
   const isHidden = refusal !== null && isShownOtherwise(refusal, state !== null && isEndedState(state));
   const firstFailure =
     starting || archived || !chat ? null : firstDeliveryFailure({ id: chatId, value: chat });

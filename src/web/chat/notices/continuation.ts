@@ -6,6 +6,7 @@ import type { Harness, RoutingCandidate } from "@mivo/shared/runtime/protocol/ha
 import { featureOff } from "../../device/bridge";
 import { aiAppName } from "../../engines/apps/names";
 import { rateLimitFromError, rateLimitMessage } from "../../engines/apps/rate-limits";
+import { modelName } from "../../engines/models/rules";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
 import { navigate } from "../../router/router";
@@ -236,6 +237,7 @@ interface ChatContext {
   readonly agent: string;
   /** The AI app that the chat is with. */
   readonly engine: string;
+  readonly model: string | null | undefined;
   readonly folder: string | undefined;
   readonly events: EventLog;
   readonly chooseModel?: (() => void) | undefined;
@@ -290,8 +292,16 @@ export function useContinuationBanner(chatId: string, context: ChatContext): Con
       reason === "manual" && state?.refusal !== "selection" && start?.destination_folder === undefined;
     const wanted = isOtherApp ? start?.harness : null;
     if (!wanted || lacksFolder(state) || OWN_WORDS.has(failure?.code ?? "")) return { banner, switching };
-    const title = i18n.text("chat.switchFailed.title", { engine: aiAppName(wanted) });
-    const detail = i18n.text("chat.switchFailed.body", { agent, current: aiAppName(context.engine) });
+    const { engine } = context;
+    if (wanted !== engine) {
+      const title = i18n.text("chat.switchFailed.title", { engine: aiAppName(wanted) });
+      const detail = i18n.text("chat.switchFailed.body", { agent, current: aiAppName(engine) });
+      return { banner: { ...banner, title, detail }, switching };
+    }
+    const nameOf = (model: string | null | undefined) =>
+      model ? modelName(engine, model) : i18n.text("engines.modelDefault");
+    const title = i18n.text("chat.modelFailed.title", { model: nameOf(start?.model) });
+    const detail = i18n.text("chat.modelFailed.body", { agent, current: nameOf(context.model) });
     return { banner: { ...banner, title, detail }, switching };
   }
   const reached = switching && reason === "quota" ? findRateLimitNotice(context.events) : null;

@@ -11,8 +11,6 @@ interface CommandRetryOffer {
 export interface CommandRetry {
   readonly inFlight: boolean;
   readonly retry: CommandRetryOffer | null;
-  /** A failure that the chat itself does not show. */
-  readonly failure: RuntimeErrorData | null;
   readonly clear: () => void;
   readonly run: RunCommand;
   /** Tries again, unless the offer was replaced meanwhile. */
@@ -37,7 +35,6 @@ const canBeTriedAgain = ({ code, details }: RuntimeErrorData): boolean =>
 export function useCommandRetry(): CommandRetry {
   const [running, setRunning] = useState(0);
   const [retry, setRetry] = useState<CommandRetryOffer | null>(null);
-  const [failure, setFailure] = useState<RuntimeErrorData | null>(null);
   const offered = useRef<CommandRetryOffer | null>(null);
 
   const actions = useMemo(() => {
@@ -45,18 +42,13 @@ export function useCommandRetry(): CommandRetry {
       offered.current = next;
       setRetry(next);
     };
-    const clear = () => {
-      offer(null);
-      setFailure(null);
-    };
-    const run: RunCommand = (start, again, keepFailure = false) => {
+    const clear = () => offer(null);
+    const run: RunCommand = (start, again) => {
       clear();
       setRunning((count) => count + 1);
       start((result) => {
         setRunning((count) => count - 1);
-        if (result.ok) return;
-        if (keepFailure) setFailure(result.error);
-        if (canBeTriedAgain(result.error)) offer({ error: result.error, again });
+        if (!result.ok && canBeTriedAgain(result.error)) offer({ error: result.error, again });
       });
     };
     const take = (taken: CommandRetryOffer) => {
@@ -67,8 +59,5 @@ export function useCommandRetry(): CommandRetry {
     return { clear, run, take };
   }, []);
 
-  return useMemo(
-    () => ({ ...actions, inFlight: running > 0, retry, failure }),
-    [actions, running, retry, failure],
-  );
+  return useMemo(() => ({ ...actions, inFlight: running > 0, retry }), [actions, running, retry]);
 }

@@ -2,7 +2,7 @@ import { isTrainingChat } from "@mivo/shared/records/chat";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { useHasOtherApp } from "../../engines/eligibility";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
-import { appLifecycle } from "../../runtime/lifecycle";
+import { appLifecycle, tellPartial } from "../../runtime/lifecycle";
 import { useRelayWaitSeconds } from "../../runtime/relay-waits";
 import { useCoworkers } from "../../stores/records";
 import type { SendQueue } from "../../stores/send-queue";
@@ -12,7 +12,7 @@ import { useHeldByPerson } from "../../sync/load-holds";
 import { focusChat } from "../../sync/session-follower";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { useReadOnly } from "../../ui/read-only";
-import { type ReportStart, showErrorToast } from "../../ui/toasts";
+import type { ReportStart } from "../../ui/toasts";
 import { useUnconfirmedDraftRetry } from "../composer/unconfirmed-draft";
 import type { ChatBlock } from "../delivery/chat-delivery";
 import { refusingCoworkers } from "../delivery/outcome";
@@ -107,11 +107,7 @@ const unsavedBanner = (text: I18n["text"]): BannerSpec => ({
 function archivedBanner(text: I18n["text"], chatId: string): BannerSpec {
   const restore = async () => {
     const { state } = await appLifecycle("chat", "restore", chatId);
-    if (state !== "done")
-      showErrorToast(
-        { key: "manage.failed.title" },
-        { detail: { key: "manage.failed.body" }, retry: restore },
-      );
+    if (state !== "done") tellPartial(chatId, () => void restore());
   };
   return {
     tone: "neutral",
@@ -181,6 +177,7 @@ export function useChatBanners(): ChatBanners {
   const move = useContinuationBanner(chatId, {
     agent,
     engine: harness,
+    model: status?.model,
     folder: status?.cwd,
     events: open.activeEvents,
     chooseModel: engineMenu.open,

@@ -9,6 +9,8 @@ import { useSessionList } from "../../stores/sessions";
 import { initialOf } from "../../ui/page-classes";
 import { usePermissionAnswers } from "../delivery/permission-reply";
 import { sessionTranscriptInput } from "../delivery/session-transcript";
+import { commandErrorBanner } from "../notices/command-error";
+import { relayBusyBanner } from "../notices/relay-busy";
 import { useCommandRetry } from "../open/command-retry";
 import { useLiveText } from "../open/live-text";
 import { useTranscript } from "../open/use-transcript";
@@ -48,6 +50,8 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
   const commands = useCommandRetry();
   const answers = usePermissionAnswers(sessionId, commands.run);
   const { title, agent, place } = useHelperHeader(sessionId, source);
+  const { failure } = answers;
+  const unsent = failure && commandErrorBanner(text, failure, { agent });
   const parts = useTranscriptParts({
     chatId: sessionId,
     sessionIds: [sessionId],
@@ -68,7 +72,13 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
     [isWorking, isSilent, text, agent],
   );
   return (
-    <ChatLayout platform={platform} narrow={narrow} title={title} sent={0}>
+    <ChatLayout
+      platform={platform}
+      narrow={narrow}
+      title={title}
+      sent={0}
+      notice={relayBusyBanner(text, agent, unsent, failure, commands, null)}
+    >
       {/* What Mivo itself has a coworker do is told by the title. */}
       {task !== null && status?.parent_session_id && (
         <MessageBubble author="coworker" name={agent} initial={initialOf(agent)} leadLabel={place} text="">

@@ -2,7 +2,6 @@ import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/proto
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { useEffect } from "react";
 import {
   changeSessionModel,
   type ModelChangeStatus,
@@ -21,7 +20,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { getSessionModels } from "../../stores/models";
 import { findChat } from "../../stores/records";
 import { getSessionStatus } from "../../stores/sessions";
-import { dismissToast, showErrorToast } from "../../ui/toasts";
+import { useErrorToast } from "../../ui/toasts";
 import { switchChatEngine } from "../delivery/continuation/choose";
 import { canChooseChatContinuation } from "../delivery/continuation/rules";
 import { states } from "../delivery/continuation/store";
@@ -107,26 +106,19 @@ function takeUsualModel(
 export function useModelFailureNotice({ change, choose }: ModelChip, status: SessionStatus, agent: string) {
   const { text } = useI18n();
   const failed = change?.state === "failed" ? change : null;
-  const show = useStableCallback(({ model, fast, runtimeCode }: ModelChangeStatus) => {
-    const { harness, model: current, session_id } = status;
-    const nameOf = (id: string) => modelName(harness, id, session_id);
-    return showErrorToast(
-      { key: "chat.modelFailed.title", values: { model: nameOf(model) } },
-      {
-        detail: {
-          key: "chat.modelFailed.body",
-          values: { agent, current: current ? nameOf(current) : text("engines.modelDefault") },
-        },
-        retry: () => choose(harness, model, fast),
-        ...(runtimeCode && { report: { code: runtimeCode } }),
+  const { harness, model: current, session_id } = status;
+  const nameOf = (id: string) => modelName(harness, id, session_id);
+  const { model = "", fast, runtimeCode } = failed ?? {};
+  useErrorToast(
+    failed && JSON.stringify(failed),
+    { key: "chat.modelFailed.title", values: { model: nameOf(model) } },
+    {
+      detail: {
+        key: "chat.modelFailed.body",
+        values: { agent, current: current ? nameOf(current) : text("engines.modelDefault") },
       },
-    );
-  });
-  const key = failed && JSON.stringify(failed);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key says whether it is another failure.
-  useEffect(() => {
-    if (!failed) return;
-    const toast = show(failed);
-    return () => dismissToast(toast);
-  }, [key, show]);
+      retry: () => choose(harness, model, fast),
+      ...(runtimeCode && { report: { code: runtimeCode } }),
+    },
+  );
 }

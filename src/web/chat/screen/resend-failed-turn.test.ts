@@ -7,10 +7,9 @@ import { failureToTryAgain } from "./resend-failed-turn";
 const BROKE_OFF: Unanswered = { key: "", ending: "failed", has_begun: true };
 
 it.each<[name: string, steps: readonly Step[], unanswered: readonly Unanswered[], seq: number | null]>([
-  ["the message that failed", [said("Go", 1), text("I was"), failed("Odd")], [BROKE_OFF], 3],
   ["one that a restart cut off", [said("Go", 1), failed("daemon restarted")], [BROKE_OFF], 2],
   ["nothing that has been answered", [said("Go", 1), failed("Odd")], [], null],
-  ["nothing the notice deals with", [said("Go", 1), failed("No", { phase: "start" })], [BROKE_OFF], null],
+  ["nothing that the notice does", [said("Go", 1), text("I was"), failed("Odd")], [BROKE_OFF], null],
   [
     "nothing that may have arrived",
     [said("Go", 1), failed("Lost", { code: "delivery_uncertain" })],

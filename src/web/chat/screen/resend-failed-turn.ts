@@ -11,11 +11,9 @@ import { classifyEngineError } from "../notices/engine-error";
 import { useOpenChat } from "../open/open-chat";
 import type { SendAgain } from "../transcript/send-again";
 
-/** The last failure, where the same may well succeed another time; null also where a notice deals with it. */
+/** The last failure, where the same may well succeed another time; null also where a notice offers that. */
 export function failureToTryAgain(events: EventLog, unanswered: readonly Unanswered[] = []): number | null {
-  if (unanswered.at(-1)?.ending !== "failed") return null;
-  const error = classifyEngineError(events);
-  if (error && (error.kind !== "unknown" || error.uncertain)) return null;
+  if (unanswered.at(-1)?.ending !== "failed" || classifyEngineError(events)) return null;
   return events.findLast(({ type }) => type === "error")?.seq ?? null;
 }
 

@@ -46,7 +46,9 @@ export function useWorkingLine(): WorkInProgress | null {
     if (isUpdating) return text("chat.history.loading");
     if (movingTo === "" && !open.running) return text("chat.continuation.progress.title");
     if (movingTo !== null && !open.running)
-      return text("chat.engineChip.switching", { engine: aiAppName(movingTo) });
+      return movingTo === source.harness
+        ? text("chat.engineChip.modelChanging")
+        : text("chat.engineChip.switching", { engine: aiAppName(movingTo) });
     if (waitsForLimits) return text("limits.compile.loading");
     if (isSilent) return text("chat.notResponding", { agent });
     return source.status && connectorRuntimeStatus(text, source.status);

@@ -271,7 +271,7 @@ function viewFailureReason(code: string, diagnostic: ViewRootDiagnostic | undefi
       recordViewActivity({ reason: code });
       return "revoked";
     case "outside_root":
-      showErrorToast({ key: "chat.localPath.failed" });
+      showErrorToast({ key: "chat.localPath.failed" }, { key: "local-path" });
       return "error";
     case "too_large":
       return "too_large";

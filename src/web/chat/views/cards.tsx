@@ -1,10 +1,9 @@
 import { useCallback, useEffect, useMemo, useSyncExternalStore } from "react";
-import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { StatusBadge } from "../../ui/badge";
 import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { Icon } from "../../ui/icon";
-import { dismissToastsByTitle, showErrorToast } from "../../ui/toasts";
+import { useErrorToast } from "../../ui/toasts";
 import type { ChatViewsController } from "./controller";
 import { TooLargeOpenLink } from "./documents/too-large";
 import { isTableEntry } from "./link";
@@ -124,13 +123,11 @@ function ViewCard({ reference, controller, panel, grouped }: ViewCardProps) {
   };
   // An outage is told of once, by the window, and an open view tells of its own failure.
   const isUnseen = grouped && isFailed && state.phase !== "offline" && panel.state.selected !== key;
-  const retry = useStableCallback(() => controller.activate(reference));
-  useEffect(() => {
-    if (!isUnseen) return;
-    const values = { title, file: key };
-    showErrorToast({ key: "chat.views.fileFailed", values }, { retry });
-    return () => dismissToastsByTitle("chat.views.fileFailed", values);
-  }, [isUnseen, title, key, retry]);
+  useErrorToast(
+    isUnseen,
+    { key: "chat.views.fileFailed", values: { title, file: key } },
+    { retry: () => controller.activate(reference) },
+  );
   if (
     isSuperseded(
       panel.known.findLast((source) => source.key === key),

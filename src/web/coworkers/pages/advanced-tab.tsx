@@ -17,7 +17,11 @@ export function AdvancedTab({ coworker: { id, value } }: ProfileProps) {
     toggleErrorToast(
       isSaved,
       { key: "coworkers.saveFailed.title" },
-      { detail: { key: "coworkers.saveFailed.body" }, retry: () => void save(next) },
+      {
+        key: `save:${id}`,
+        detail: { key: "coworkers.saveFailed.body" },
+        retry: () => void save(next),
+      },
     );
   }
   return (

@@ -11,13 +11,18 @@ import { Field } from "../../ui/field";
 import { focusElement } from "../../ui/focus";
 import { Icon } from "../../ui/icon";
 import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
-import { toggleErrorToast } from "../../ui/toasts";
+import { dismissToastsByKey, toggleErrorToast } from "../../ui/toasts";
 import { useStillStartingText } from "../../ui/waits";
 import { pickRandomSuggestion } from "../display";
 import { EngineBox } from "./engine-box";
 import { saveCoworker } from "./save-coworker";
 
 const isSameName = (one: string, other: string) => one.trim().toLowerCase() === other.toLowerCase();
+
+const NOT_SAVED = {
+  title: { key: "coworkers.saveFailed.title" },
+  detail: { key: "coworkers.saveFailed.body" },
+} as const;
 
 interface CreateCoworkerFormProps {
   readonly onCancel: () => void;
@@ -29,6 +34,7 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
   const pool = text("coworkers.form.namePool");
   // A second try must not make a second coworker.
   const [id] = useState(() => crypto.randomUUID());
+  const toastKey = `create:${id}`;
   const [firstName] = useState(() => pickRandomSuggestion(pool));
   const [written, setWritten] = useState(firstName);
   const [choice, setChoice] = useState({ engine: "", model: "" });
@@ -59,19 +65,14 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
     const value = { name, engine: choice.engine || null, model: choice.model || null };
     const outcome = await saveCoworker(id, value, i18n, () => !cancelled.current);
     setIsPending(false);
-    const retry = () => void start();
-    toggleErrorToast(
-      outcome !== "record",
-      { key: "coworkers.saveFailed.title" },
-      { detail: { key: "coworkers.saveFailed.body" }, retry },
-    );
-    if (outcome === "record" || outcome === "cancelled") return;
-    const { title, ...toast } = outcomeToast(outcome, id, name, i18n);
-    toggleErrorToast(outcome === "started", title, { ...toast, key: `create:${id}`, retry });
+    if (outcome === "cancelled") return;
+    const { title, ...toast } = outcome === "record" ? NOT_SAVED : outcomeToast(outcome, id, name, i18n);
+    toggleErrorToast(outcome === "started", title, { ...toast, key: toastKey, retry: () => void start() });
   });
 
   const cancel = () => {
     cancelled.current = true;
+    dismissToastsByKey(toastKey);
     onCancel();
   };
 

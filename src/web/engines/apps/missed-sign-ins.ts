@@ -8,7 +8,7 @@ import { createKeyedStore } from "../../stores/keyed-store";
 import { onAppDataReset } from "../../stores/lifecycle";
 import { changeRecord } from "../../stores/record-write";
 import { getSettings, useSettings } from "../../stores/records";
-import { clearLoginFailures } from "../../stores/send-queue";
+import { clearFailures } from "../../stores/send-queue";
 import { getAllSessionEvents, getSessionEvents, onNewSessionEvents } from "../../stores/session-events";
 import { getSessionStatus, onSessionsGone, useStatusesOf } from "../../stores/sessions";
 import { detectRecentLoginRequired } from "./login-detection";
@@ -87,5 +87,5 @@ export async function saveEngineSignInTime(engineId: string): Promise<void> {
     ...settings,
     signed_in_at: { ...settings.signed_in_at, [engineId]: time },
   }));
-  clearLoginFailures();
+  clearFailures("login_required");
 }

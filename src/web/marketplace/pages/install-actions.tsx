@@ -1,5 +1,5 @@
 import type { ExactVersion } from "@mivo/shared/marketplace/contract";
-import { type ReactNode, useEffect, useEffectEvent } from "react";
+import type { ReactNode } from "react";
 import { refreshHarnesses } from "../../engines/apps/harness-refresher";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
@@ -14,7 +14,7 @@ import { Icon } from "../../ui/icon";
 import { DropdownMenu } from "../../ui/menu";
 import { NavLink } from "../../ui/nav-link";
 import { initialOf } from "../../ui/page-classes";
-import { dismissToast, showErrorToast } from "../../ui/toasts";
+import { type ToastText, useErrorToast } from "../../ui/toasts";
 import type { MarketplaceCaller } from "../caller";
 import type { MarketplaceInstallOutcome } from "../install";
 import { useMarketplaceInstall } from "../use-install";
@@ -37,32 +37,20 @@ const ENDED: ReadonlySet<State | undefined> = new Set<State>([
 ]);
 
 interface Problem {
-  readonly title: MessageKey;
-  readonly detail?: MessageKey;
+  readonly title: ToastText;
+  readonly detail?: ToastText;
 }
 
 const PROBLEMS: { readonly [Name in State]?: Problem } = {
-  failed: { title: "marketplace.failed" },
-  too_large: { title: "marketplace.addFailedTitle", detail: "marketplace.installTooLarge" },
-  conflict: { title: "marketplace.addFailedTitle", detail: "marketplace.conflict" },
+  failed: { title: { key: "marketplace.failed" } },
+  too_large: { title: { key: "marketplace.addFailedTitle" }, detail: { key: "marketplace.installTooLarge" } },
+  conflict: { title: { key: "marketplace.addFailedTitle" }, detail: { key: "marketplace.conflict" } },
 };
 
-/** Tells of a problem for as long as it lasts and the person stays. */
-function useProblemToast(problem: Problem | undefined, retry: (() => void) | undefined) {
-  const show = useEffectEvent(({ title, detail }: Problem) =>
-    showErrorToast({ key: title }, { ...(detail && { detail: { key: detail } }), ...(retry && { retry }) }),
-  );
-  useEffect(() => {
-    if (!problem) return;
-    const id = show(problem);
-    return () => dismissToast(id);
-  }, [problem]);
-}
-
-const UNCHECKED: Problem = {
-  title: "marketplace.compatibilityFailedTitle",
-  detail: "marketplace.compatibilityFailed",
-};
+const UNCHECKED = {
+  title: { key: "marketplace.compatibilityFailedTitle" },
+  detail: { key: "marketplace.compatibilityFailed" },
+} as const satisfies Problem;
 
 /** Adds a copy of a version, and says how that went. */
 export function MarketplaceInstallActions({ item, client, onUnauthorized }: MarketplaceInstallActionsProps) {
@@ -78,8 +66,12 @@ export function MarketplaceInstallActions({ item, client, onUnauthorized }: Mark
   const isUnchecked = connected && !isCurrent && !isOutdated && listError !== null;
   const isDisabled = busy || isOutdated || (connected && !isCurrent);
 
-  useProblemToast(state && PROBLEMS[state], state === "failed" ? () => run() : undefined);
-  useProblemToast(isUnchecked ? UNCHECKED : undefined, () => void refreshHarnesses());
+  const problem = state && PROBLEMS[state];
+  useErrorToast(problem, problem?.title, { ...problem, ...(state === "failed" && { retry: () => run() }) });
+  useErrorToast(isUnchecked, UNCHECKED.title, {
+    detail: UNCHECKED.detail,
+    retry: () => void refreshHarnesses(),
+  });
 
   const action =
     isTask && state !== "pending" ? (

@@ -5,7 +5,7 @@ import { useStore } from "../../hooks/use-store";
 import { answerLimitRemoval } from "../../limits/removal";
 import { onAppDataReset } from "../../stores/lifecycle";
 import type { PermissionDecision } from "../../stores/send-queue";
-import { dismissToast, showErrorToast } from "../../ui/toasts";
+import { dismissToastsByKey, showErrorToast } from "../../ui/toasts";
 import type { NeedsYouApproval } from "../approvals-of-chats";
 import { needsYouBoard } from "../board";
 import { approvalKey } from "./groups";
@@ -30,11 +30,7 @@ const markOf = (approval: NeedsYouApproval): string =>
 
 /** What was answered, until the answer failed. The list follows a moment later, and nobody answers twice. */
 const answeredStore = createExternalStore<ReadonlySet<string>>(new Set());
-const failureToasts = new Map<string, number>();
-onAppDataReset(() => {
-  answeredStore.set(new Set());
-  failureToasts.clear();
-});
+onAppDataReset(() => answeredStore.set(new Set()));
 
 function setAnswered(mark: string, isAnswered: boolean): void {
   const others = [...answeredStore.getSnapshot()].filter((other) => other !== mark);
@@ -58,10 +54,7 @@ export async function giveAnswer(
   if (answeredStore.getSnapshot().has(mark)) return;
   setAnswered(mark, true);
   const result = await answerApproval(approval, decision, instead);
-  const shown = failureToasts.get(mark);
-  if (shown !== undefined) dismissToast(shown);
-  failureToasts.delete(mark);
-  if (result.ok) return;
+  if (result.ok) return dismissToastsByKey(mark);
   setAnswered(mark, false);
   const { title, detail, code } = continueErrorCopy(result.error.code, approval.agent);
   const again = () => {
@@ -69,16 +62,15 @@ export async function giveAnswer(
     if (open) void giveAnswer(open, decision, instead);
   };
   const isClosed = code === "permission_not_found";
-  const toast = showErrorToast(title, { detail, report: { code }, ...(!isClosed && { retry: again }) });
-  failureToasts.set(mark, toast);
-  if (!isClosed) dismissOnceSettled(mark, toast);
+  showErrorToast(title, { key: mark, detail, report: { code }, ...(!isClosed && { retry: again }) });
+  if (!isClosed) dismissOnceSettled(mark);
 }
 
 /** What nobody waits for any more needs no other try. */
-function dismissOnceSettled(mark: string, toast: number): void {
+function dismissOnceSettled(mark: string): void {
   const stop = needsYouBoard.subscribe(() => {
     if (findOpen(mark)) return;
     stop();
-    dismissToast(toast);
+    dismissToastsByKey(mark);
   });
 }

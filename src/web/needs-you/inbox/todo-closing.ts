@@ -2,7 +2,7 @@ import { continueErrorCopy } from "../../chat/notices/command-error";
 import { pickDocuments } from "../../runtime/folders";
 import { createKeyedStore, useKeyedStore } from "../../stores/keyed-store";
 import { onAppDataReset, onRecordGone } from "../../stores/lifecycle";
-import { dismissToast, showErrorToast } from "../../ui/toasts";
+import { dismissToastsByKey, showErrorToast } from "../../ui/toasts";
 import type { TodoRow } from "../todos";
 import { answerTodo, type TodoAnswerDeps, todoAnswerDeps } from "./todo-answer";
 
@@ -20,8 +20,6 @@ export interface TodoClosingState {
   readonly confirmingSilent: boolean;
   /** Of the message that was tried last. */
   readonly messageKey: string | null;
-  /** The toast of the last failure. */
-  readonly toast: number | null;
 }
 
 const START: TodoClosingState = {
@@ -33,39 +31,20 @@ const START: TodoClosingState = {
   delivered: false,
   confirmingSilent: false,
   messageKey: null,
-  toast: null,
 };
 
 export const todoClosings = createKeyedStore<TodoClosingState>();
 onAppDataReset(todoClosings.clear);
-onRecordGone((table, id) => {
-  if (table === "user_tasks") forget(id);
-});
+onRecordGone((_table, id) => forget(id));
 
 const stateOf = (id: string): TodoClosingState => todoClosings.get(id) ?? START;
 
-function clearToast(id: string): void {
-  const { toast } = stateOf(id);
-  if (toast !== null) dismissToast(toast);
-}
+const toastKey = (id: string) => `todo:${id}`;
 
 /** The to-do is gone, and with it what was told of it. */
 function forget(id: string): void {
-  clearToast(id);
+  dismissToastsByKey(toastKey(id));
   todoClosings.set(id, undefined);
-}
-
-export function todoFailureToast(agent: string, code: string | null, retry: () => void): number {
-  if (code === null)
-    return showErrorToast(
-      { key: "needsYou.todo.saveFailedTitle" },
-      { detail: { key: "needsYou.todo.saveFailed", values: { agent } }, retry },
-    );
-  const { detail } = continueErrorCopy(code, agent);
-  return showErrorToast(
-    { key: "needsYou.todo.notSent", values: { agent } },
-    { detail, report: { code }, retry },
-  );
 }
 
 interface TodoClosingDeps extends TodoAnswerDeps {
@@ -76,6 +55,7 @@ const DEPS: TodoClosingDeps = { ...todoAnswerDeps, pick: pickDocuments };
 /** What the person can do with the to-do. Each step reads how far they are by then, also one that a toast offers later. */
 export function todoClosing({ id, task, agent }: TodoRow, deps: TodoClosingDeps = DEPS) {
   const set = (change: Partial<TodoClosingState>) => todoClosings.set(id, { ...stateOf(id), ...change });
+  const key = toastKey(id);
 
   async function submit(): Promise<void> {
     const { form, note, files, busy, delivered, messageKey: earlierKey } = stateOf(id);
@@ -88,10 +68,20 @@ export function todoClosing({ id, task, agent }: TodoRow, deps: TodoClosingDeps 
       ? { ok: await deps.remove(id), error: { code: "save" } }
       : await answerTodo(id, task, answer, { earlierKey, keep }, deps);
     if (result.ok) return forget(id);
-    clearToast(id);
-    const isDelivered = result.error.code === "save";
-    const toast = todoFailureToast(agent, isDelivered ? null : result.error.code, () => void submit());
-    set({ busy: false, delivered: isDelivered, toast });
+    const { code } = result.error;
+    const isDelivered = code === "save";
+    const retry = () => void submit();
+    if (isDelivered)
+      showErrorToast(
+        { key: "needsYou.todo.saveFailedTitle" },
+        { key, detail: { key: "needsYou.todo.saveFailed", values: { agent } }, retry },
+      );
+    else
+      showErrorToast(
+        { key: "needsYou.todo.notSent", values: { agent } },
+        { key, detail: continueErrorCopy(code, agent).detail, report: { code }, retry },
+      );
+    set({ busy: false, delivered: isDelivered });
   }
 
   async function dismissSilently(): Promise<void> {
@@ -99,15 +89,13 @@ export function todoClosing({ id, task, agent }: TodoRow, deps: TodoClosingDeps 
     set({ busy: true });
     const isRemoved = await deps.remove(id);
     if (isRemoved) return forget(id);
-    clearToast(id);
-    const retry = () => void dismissSilently();
-    const toast = showErrorToast({ key: "needsYou.todo.saveFailedTitle" }, { retry });
-    set({ busy: false, confirmingSilent: false, toast });
+    showErrorToast({ key: "needsYou.todo.saveFailedTitle" }, { key, retry: () => void dismissSilently() });
+    set({ busy: false, confirmingSilent: false });
   }
 
   return {
     open(form: TodoClosingState["form"]): void {
-      clearToast(id);
+      dismissToastsByKey(key);
       set({ ...START, form });
     },
     /** What is on its way stays as it is; the field keeps the keyboard in case that it fails. */

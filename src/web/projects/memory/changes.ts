@@ -37,7 +37,11 @@ export function useMemoryChanges(projectId: string, { replace }: ProjectMemorySt
     toggleErrorToast(
       ok,
       { key: "project.memory.failedTitle" },
-      { detail: { key: "project.memory.failed" }, retry: () => void run(change, done) },
+      {
+        key: `memory:${projectId}`,
+        detail: { key: "project.memory.failed" },
+        retry: () => void run(change, done),
+      },
     );
     if (ok) done?.();
   }

@@ -1,11 +1,11 @@
 import { useRef, useState } from "react";
 import { featureOff } from "../../device/bridge";
 import { useI18n } from "../../i18n/use-i18n";
+import { tellPartial } from "../../runtime/lifecycle";
 import { useProjects } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { focusableElements } from "../../ui/focus";
 import { useKeptFocus } from "../../ui/kept-focus";
-import { toggleErrorToast } from "../../ui/toasts";
 import type { TaskItem } from "../coworker-tasks";
 import { findDuplicateTasks, keptBothKey, keptBothPairs, rememberKeptBoth } from "../duplicates";
 import { removeTask } from "./remove-task";
@@ -34,11 +34,7 @@ export function DuplicateTaskDialog({ items }: { readonly items: readonly TaskIt
     setRemoving(true);
     const isGone = await removeTask(id);
     setRemoving(false);
-    toggleErrorToast(
-      isGone,
-      { key: "manage.failed.title" },
-      { key: `duplicate:${id}`, detail: { key: "manage.failed.body" }, retry: () => void remove(id) },
-    );
+    if (!isGone) tellPartial(id, () => void remove(id));
   }
   function keepLabel({ name, task }: TaskItem): string {
     if (first.task.project_id === second.task.project_id)

@@ -8,7 +8,7 @@ import { useEffect, useRef, useState } from "react";
 import type { I18n } from "../../../i18n/use-i18n";
 import { Button } from "../../../ui/button";
 import { focusElement } from "../../../ui/focus";
-import { dismissToast, showErrorToast } from "../../../ui/toasts";
+import { useErrorToast } from "../../../ui/toasts";
 import { sendQuestionReply } from "../../delivery/question-reply";
 import {
   answerSummary,
@@ -51,7 +51,8 @@ export function QuestionFlow({ native, agent, text, disabled, waiting }: Questio
   const [draft, setDraft] = useState(() => unsentForm(requestId, questions));
   const [position, setPosition] = useState<Position>({ index: 0, focus: null });
   const [sending, setSending] = useState<Sending>("idle");
-  const errorToast = useErrorToastId();
+  /** Why the answers did not arrive. */
+  const [failure, setFailure] = useState<string | null>(null);
 
   useEffect(() => {
     if (position.focus === "heading")
@@ -74,23 +75,11 @@ export function QuestionFlow({ native, agent, text, disabled, waiting }: Questio
 
   async function send() {
     setSending("sending");
+    setFailure(null);
     setDraft((before) => drafts.withoutSecrets(before, questions));
     const code = await replyCode(sessionId, requestId, answers);
-    if (!errorToast.isMounted()) return;
     setSending(code === null ? "confirmed" : code === "invalid_state" ? "refused" : "idle");
-    errorToast.dismiss();
-    if (code === null || code === "invalid_state") return;
-    errorToast.set(
-      showErrorToast(
-        { key: "errors.command.invalid_params.title", values: { agent } },
-        {
-          key: `question:${sessionId}:${requestId}`,
-          detail: { key: questionErrorKey(code) },
-          retry: () => latestSubmit.current(),
-          report: { code },
-        },
-      ),
-    );
+    if (code !== "invalid_state") setFailure(code);
   }
 
   function submit() {
@@ -100,11 +89,15 @@ export function QuestionFlow({ native, agent, text, disabled, waiting }: Questio
     if (isStepping && missing !== -1) goTo(missing, "answer");
     else focusQuestionField(card.current);
   }
-  // The toast outlives the render that showed it.
-  const latestSubmit = useRef(submit);
-  useEffect(() => {
-    latestSubmit.current = submit;
-  });
+  useErrorToast(
+    isPending && failure,
+    { key: "errors.command.invalid_params.title", values: { agent } },
+    {
+      key: `question:${sessionId}:${requestId}`,
+      ...(failure !== null && { detail: { key: questionErrorKey(failure) }, report: { code: failure } }),
+      retry: submit,
+    },
+  );
 
   const summaryOf = (question: Question, given: QuestionAnswers) => {
     const own = ownValue(given, question.id);
@@ -232,30 +225,6 @@ async function replyCode(
     reportHandledError(failure, { site: "runtime.send", sessionId, code: "internal_error" });
     return "internal_error";
   }
-}
-
-/** The toast of the last failure, which goes when its card does. */
-function useErrorToastId() {
-  const state = useRef<{ toast: number | null; isMounted: boolean }>({ toast: null, isMounted: false });
-  const dismiss = () => {
-    if (state.current.toast !== null) dismissToast(state.current.toast);
-    state.current.toast = null;
-  };
-  useEffect(() => {
-    const own = state.current;
-    own.isMounted = true;
-    return () => {
-      own.isMounted = false;
-      if (own.toast !== null) dismissToast(own.toast);
-    };
-  }, []);
-  return {
-    dismiss,
-    isMounted: () => state.current.isMounted,
-    set: (toast: number) => {
-      state.current.toast = toast;
-    },
-  };
 }
 
 interface AnsweredQuestionsProps {

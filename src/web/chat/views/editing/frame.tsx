@@ -1,9 +1,8 @@
-import { type ReactNode, useEffect, useId } from "react";
-import { useStableCallback } from "../../../hooks/stable-callback";
+import { type ReactNode, useId } from "react";
 import { useI18n } from "../../../i18n/use-i18n";
 import { Banner, type BannerAction, StatusStrip } from "../../../ui/banner";
 import { ToastStack } from "../../../ui/toast-stack";
-import { dismissToast, showErrorToast } from "../../../ui/toasts";
+import { useErrorToast } from "../../../ui/toasts";
 import { isFailedPhase, VIEW_STATE_MESSAGES } from "../messages";
 import type { ViewPhase } from "../slots";
 import type { ViewEditSession } from "./session";
@@ -22,22 +21,18 @@ interface ViewEditFrameProps {
 export function ViewEditFrame({ session, phase, onDiscard, children }: ViewEditFrameProps) {
   const { state, available, save } = session;
   const scope = useId();
-  const { notice } = state;
-  const retry = useStableCallback(save);
-  useEffect(() => {
-    if (notice?.kind !== "failed") return;
-    const isOffline = notice.reason === "offline";
-    const toast = showErrorToast(
-      { key: "chat.views.edit.failed.title" },
-      {
-        scope,
-        detail: { key: isOffline ? "chat.views.edit.failed.offline" : "chat.views.edit.failed.error" },
-        retry,
-        reportAlways: true,
-      },
-    );
-    return () => dismissToast(toast);
-  }, [notice, scope, retry]);
+  const failure = state.notice?.kind === "failed" && state.notice;
+  const isOffline = failure && failure.reason === "offline";
+  useErrorToast(
+    failure,
+    { key: "chat.views.edit.failed.title" },
+    {
+      scope,
+      detail: { key: isOffline ? "chat.views.edit.failed.offline" : "chat.views.edit.failed.error" },
+      retry: save,
+      reportAlways: true,
+    },
+  );
   return (
     <div className="relative flex h-full flex-col">
       <ViewEditNotice session={session} phase={phase} onDiscard={onDiscard} />
