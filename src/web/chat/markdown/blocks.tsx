@@ -33,7 +33,7 @@ export function MarkdownBlocks({ blocks, labels, onLoaded }: MarkdownBlocksProps
 
   let left = shown;
   return (
-    <div className="mivo-markdown" data-markdown-density={display_density}>
+    <div className="mivo-markdown" data-markdown-density={display_density} data-pieces>
       {parts.map((part, index) => {
         const own = Math.min(left, countSteps(part));
         left -= own;

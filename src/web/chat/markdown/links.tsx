@@ -1,4 +1,4 @@
-import { createContext, type MouseEvent, type ReactNode, useContext } from "react";
+import { type ContextType, createContext, type MouseEvent, type ReactNode, useContext } from "react";
 import { scrollIntoViewNearest } from "../../ui/scroll";
 import { isLocalHref } from "./content";
 import { LocalPathLink, openChatLink, SandboxLinkButton, useLocalLinkMode } from "./local-links";
@@ -17,6 +17,7 @@ interface MarkdownLinkProps {
 export function MarkdownLink({ node, href, children }: MarkdownLinkProps) {
   const { desktop, desktopOnly, sandbox } = useLocalLinkMode(href, node);
   const isStrangers = useContext(StrangersTextContext);
+  const drawNote = useContext(DrawNoteContext);
   if (isStrangers && !/^https?:/i.test(href ?? "")) return children;
   if (sandbox) return <SandboxLinkButton className={MARKDOWN_LINK_CLASS}>{children}</SandboxLinkButton>;
   if (!href || desktopOnly) return children;
@@ -30,8 +31,8 @@ export function MarkdownLink({ node, href, children }: MarkdownLinkProps) {
         aria-describedby={describedBy}
         className={MARKDOWN_LINK_CLASS}
         onClick={(event) => {
-          if (openChatLink(href)) event.preventDefault();
-          else scrollToAnchor(event, href);
+          event.preventDefault();
+          if (!openChatLink(href)) scrollToAnchor(event, href, drawNote);
         }}
       >
         {children}
@@ -51,10 +52,23 @@ export function MarkdownLink({ node, href, children }: MarkdownLinkProps) {
   );
 }
 
-/** Shows the element that a link within the page names, and stays on the screen. */
-export function scrollToAnchor(event: MouseEvent, href: string): void {
-  event.preventDefault();
-  scrollIntoViewNearest(document.getElementById(href.slice(1)));
+/** A long text is drawn in pieces: this one draws the piece in which a footnote is, or is first referred to. */
+export const DrawNoteContext = createContext<((note: string) => void) | null>(null);
+
+/** Shows the element that a link within a text names, and stays on the screen. */
+function scrollToAnchor(
+  { currentTarget }: MouseEvent,
+  href: string,
+  drawNote: ContextType<typeof DrawNoteContext>,
+): void {
+  let target = document.getElementById(href.slice(1));
+  // Each piece of a text has ids of its own, which end alike.
+  const [note] = /fn(?:ref)?-\d+$/.exec(href) ?? [];
+  if (!target && note !== undefined) {
+    drawNote?.(note);
+    target = currentTarget.closest("[data-pieces]")?.querySelector<HTMLElement>(`[id$="-${note}"]`) ?? null;
+  }
+  scrollIntoViewNearest(target);
 }
 
 /** Pictures are never fetched: whoever serves one would learn who reads the text. */

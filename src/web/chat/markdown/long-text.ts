@@ -98,6 +98,19 @@ export function definitionsIn(text: string): readonly Definition[] {
   ];
 }
 
+/** In which of its pieces a text has the footnote `fn-<n>`, or first refers to it: `fnref-<n>`. */
+export function pieceOfNote(
+  note: string,
+  pieces: readonly string[],
+  definitions: readonly Definition[],
+): number {
+  const notes = definitions.filter(isNote);
+  const last = notes.find(({ endsNotes }) => endsNotes);
+  if (note.startsWith("fn-")) return pieces.findIndex((piece) => last && piece.includes(last.text));
+  const label = asLabel(notes[Number(note.slice("fnref-".length)) - 1]?.label ?? "");
+  return pieces.findIndex((piece) => asLabel(piece).replaceAll(`[${label}]:`, "").includes(`[${label}]`));
+}
+
 const isNote = ({ label }: Definition): boolean => label.startsWith("^");
 
 /** Labels are the same whatever their case and the spaces within. */

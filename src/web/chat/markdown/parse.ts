@@ -277,11 +277,10 @@ function footnoteReference(
   if (!note) return [];
   note.references += 1;
   const number = index + 1;
-  if (!document.hasNotes) return [element("sup", [textNode(String(number))], {}, source)];
   const link = element("a", [textNode(String(number))], {
     id: referenceId(document.prefix, number, note.references),
     href: `#${document.prefix}fn-${number}`,
-    "aria-describedby": footnoteLabelId(document.prefix),
+    "aria-describedby": document.hasNotes ? footnoteLabelId(document.prefix) : undefined,
   });
   return [element("sup", [link], {}, source)];
 }
@@ -315,7 +314,8 @@ function footnote(
 ): MarkupElement {
   const children = blocks(note.definition.children, document);
   const label = backReference.replace("{n}", () => String(number));
-  const backLinks = Array.from({ length: note.references }, (_, index) =>
+  // Without one here, another piece of the text refers to it.
+  const backLinks = Array.from({ length: Math.max(1, note.references) }, (_, index) =>
     element("a", [textNode("↩")], {
       href: `#${referenceId(document.prefix, number, index + 1)}`,
       "aria-label": label,

@@ -1,13 +1,17 @@
 import { startTransition, useContext, useEffect, useMemo, useState } from "react";
+import { flushSync } from "react-dom";
+import { useStableCallback } from "../../hooks/stable-callback";
 import { useLiveTextEntry } from "../../stores/live-text";
 import { useSettings } from "../../stores/records";
 import { LinkCardsContext } from "../markdown/body";
+import { DrawNoteContext } from "../markdown/links";
 import { LongMarkdown } from "../markdown/long-markdown";
 import {
   createTextCutter,
   type Definition,
   definitionsIn,
   LONG_PIECE_CHARS,
+  pieceOfNote,
   withDefinitions,
 } from "../markdown/long-text";
 import { type Reveal, revealInPieces } from "../markdown/reveal";
@@ -17,6 +21,7 @@ import { estimatedHeight } from "../markdown/written-text";
 import { useMessageCards } from "./message-cards";
 import type { TextEntry } from "./model/model";
 import { NearView } from "./near-view";
+import { TranscriptScrollContext } from "./scroll";
 
 const NO_DEFINITIONS: readonly Definition[] = [];
 
@@ -53,6 +58,14 @@ function WrittenItem({ item }: { readonly item: TextEntry }) {
   const source = focus && sources.find(({ seq }) => seq === focus.seq);
   const reveals = focus && source ? revealInPieces([...settled, rest], source, focus) : [];
 
+  const [wanted, setWanted] = useState(-1);
+  const scroll = useContext(TranscriptScrollContext);
+  const drawNote = useStableCallback((note: string) => {
+    if (scroll?.node) scroll.pauseFollowing(scroll.node);
+    const piece = pieceOfNote(note, [...settled, rest], definitions);
+    flushSync(() => setWanted(piece));
+  });
+
   const end = unfinished ? (
     <div style={{ height: estimatedHeight(rest) }} />
   ) : (
@@ -60,21 +73,23 @@ function WrittenItem({ item }: { readonly item: TextEntry }) {
   );
   if (!isCut) return end;
   return (
-    <div className="mivo-markdown" data-markdown-density={display_density}>
-      {settled.map((piece, index) => (
-        <NearView
-          // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only added.
-          key={index}
-          estimate={estimatedHeight(piece)}
-          begins={beginsWith(piece)}
-          // What settles under the person's eyes has been drawn already.
-          startsNear={index >= seenFrom}
-          isWanted={reveals[index]?.focus.ref !== undefined}
-        >
-          <TextPiece text={piece} definitions={definitions} reveal={reveals[index]} />
-        </NearView>
-      ))}
-      {end}
+    <div className="mivo-markdown" data-markdown-density={display_density} data-pieces>
+      <DrawNoteContext value={drawNote}>
+        {settled.map((piece, index) => (
+          <NearView
+            // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only added.
+            key={index}
+            estimate={estimatedHeight(piece)}
+            begins={beginsWith(piece)}
+            // What settles under the person's eyes has been drawn already.
+            startsNear={index >= seenFrom}
+            isWanted={index === wanted || reveals[index]?.focus.ref !== undefined}
+          >
+            <TextPiece text={piece} definitions={definitions} reveal={reveals[index]} />
+          </NearView>
+        ))}
+        {end}
+      </DrawNoteContext>
     </div>
   );
 }

@@ -172,22 +172,19 @@ function ReadConnectorDetail(props: ReadConnectorDetailProps) {
   /** Runs one change of the connector itself. */
   async function run(change: () => Promise<boolean>): Promise<boolean> {
     setBusy(true);
+    setFailed(false);
     const isDone = await change();
+    setFailed(!isDone);
     setBusy(false);
     return isDone;
   }
   async function signOut(): Promise<void> {
-    const isSignedOut = await run(
-      async () => (await client.signIn(accountVersion, entry, "sign_out")) !== null,
-    );
-    setFailed(!isSignedOut);
-    if (isSignedOut) readAgain();
+    if (await run(async () => (await client.signIn(accountVersion, entry, "sign_out")) !== null)) readAgain();
   }
   async function remove(): Promise<void> {
     const isRemoved = await run(() => client.remove(accountVersion, entry));
     closeDialog();
     if (isRemoved) navigate(SETTINGS_HASH);
-    else setFailed(true);
   }
 
   return (
