@@ -3,6 +3,7 @@ import { featureOff } from "../../device/bridge";
 import type { I18n } from "../../i18n/use-i18n";
 import { lowerFirst } from "../tools/facts";
 import { mcpActionLabel } from "../wording/ask-text";
+import { answeredText } from "../wording/permission-texts";
 import {
   failedStepKey,
   kindFactValues,
@@ -75,9 +76,9 @@ export function refusedStepTitle(
   outcome: PermissionOutcome | undefined,
   text: Text,
 ): string | null {
-  if (outcome?.unanswered) return text(permissionUnansweredKey(kind), kindFactValues(kind, outcome.facts));
+  if (outcome?.unanswered) return answeredText(permissionUnansweredKey, { ...outcome, kind }, text);
   return outcome && isDeclined(outcome)
-    ? text(permissionDeniedKey(kind), kindFactValues(kind, outcome.facts))
+    ? answeredText(permissionDeniedKey, { ...outcome, kind }, text)
     : null;
 }
 

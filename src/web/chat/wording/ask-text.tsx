@@ -1,6 +1,7 @@
 import type { MessageArguments } from "@mivo/shared/i18n/message-format";
 import type { ToolActivity } from "@mivo/shared/tools/classify";
 import type { ReactNode } from "react";
+import { isOwnFolderLabel } from "../../coworkers/folder-label";
 import type { I18n } from "../../i18n/use-i18n";
 import type { CommandAsk, PlacedAction, ToolAsk } from "../tools/ask";
 import type { Place } from "../tools/file-places";
@@ -17,6 +18,11 @@ export function askKey<Type extends SpokenAsk["type"]>(ask: { readonly type: Typ
 
 /** What the folder is called in which a chat works. */
 type HomeFolder = "project" | "chat" | "own";
+
+export function homeOf(place: string): HomeFolder {
+  if (place === "") return "chat";
+  return isOwnFolderLabel(place) ? "own" : "project";
+}
 
 /** The values of an ask's sentence; `target` is what it shows in bold. `agent` is who asks. */
 function askTextValues(ask: SpokenAsk, agent: string, home: HomeFolder): Readonly<Record<string, string>> {
@@ -71,19 +77,33 @@ export function askText(ask: SpokenAsk, agent: string, text: Text, home: HomeFol
   return renderEmphasized(text(askKey(ask), markedValues(values, 0)), [target]);
 }
 
+/** Joins what the parts of a command do. */
+function joinActions({ actions, more }: CommandAsk, phrases: readonly string[], text: Text): string {
+  const [first = "", second = "", third = ""] = phrases.slice(0, actions.length);
+  return text("chat.ask.commandActions", {
+    count: actions.length,
+    first,
+    second,
+    third,
+    more: yesOrNo(more),
+  });
+}
+
+/** What a command was to do, as the question named it; "" where that is not known. */
+export function commandActionsText(ask: ToolAsk, text: Text, home: HomeFolder): string {
+  if (ask.type !== "runCommand" || ask.actions.length === 0) return "";
+  const phrases = ask.actions.map((action) =>
+    text("chat.ask.commandAction", commandActionValues(action, home)),
+  );
+  return joinActions(ask, phrases, text);
+}
+
 function commandAskText(ask: CommandAsk, agent: string, text: Text, home: HomeFolder): ReactNode {
   const named = ask.also === null ? ask.actions : [...ask.actions, ask.also];
   const phrases = named.map((action, index) =>
     text("chat.ask.commandAction", markedValues(commandActionValues(action, home), index)),
   );
-  const [first = "", second = "", third = ""] = phrases.slice(0, ask.actions.length);
-  const actions = text("chat.ask.commandActions", {
-    count: ask.actions.length,
-    first,
-    second,
-    third,
-    more: yesOrNo(ask.more),
-  });
+  const actions = joinActions(ask, phrases, text);
   const sentence = text(askKey(ask), {
     ...withoutMarkers(askTextValues(ask, agent, home)),
     actions,

@@ -5,7 +5,13 @@ import type { I18n } from "../../i18n/use-i18n";
 import { useHardLimits } from "../../stores/records";
 import { NavLink } from "../../ui/nav-link";
 import type { PermissionRecord } from "../transcript/model/model";
-import { kindFactValues, permissionDeniedKey } from "./step-keys";
+import { commandActionsText, homeOf } from "./ask-text";
+import {
+  kindFactValues,
+  type permissionApprovedKey,
+  permissionDeniedKey,
+  type permissionUnansweredKey,
+} from "./step-keys";
 
 type Text = I18n["text"];
 
@@ -62,18 +68,35 @@ export function PermissionInsteadNote({
   return <p className={NOTE}>{text("chat.permission.youSaid", { text: instead.text })}</p>;
 }
 
+/** Stands for the texts of one answer: to a yes, a no or none. */
+type AnswerKey = typeof permissionApprovedKey | typeof permissionDeniedKey | typeof permissionUnansweredKey;
+
+/** What became of a request, and what it was about. */
+export function answeredText(
+  keyOf: AnswerKey,
+  { kind, facts, ask }: Pick<PermissionRecord, "kind" | "facts" | "ask">,
+  text: Text,
+): string {
+  const actions = commandActionsText(ask, text, homeOf(facts.project));
+  return text(keyOf(kind), {
+    ...kindFactValues(kind, facts),
+    told: actions === "" ? "no" : "yes",
+    actions,
+  });
+}
+
 export function deniedPermissionSummary({
-  permission: { settled, instead, kind, facts },
+  permission,
   text,
   time,
 }: {
-  readonly permission: Pick<PermissionRecord, "settled" | "instead" | "kind" | "facts">;
+  readonly permission: Pick<PermissionRecord, "settled" | "instead" | "kind" | "facts" | "ask">;
   readonly text: Text;
   readonly time: string;
 }): string {
-  if (settled) return text("chat.step.settledAt", { time });
-  if (instead) return text("chat.step.deniedInsteadAt", { time });
-  return text(permissionDeniedKey(kind), kindFactValues(kind, facts));
+  if (permission.settled) return text("chat.step.settledAt", { time });
+  if (permission.instead) return text("chat.step.deniedInsteadAt", { time });
+  return answeredText(permissionDeniedKey, permission, text);
 }
 
 /** A quiet link in a note about what a coworker learned. */

@@ -1,5 +1,6 @@
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import type { PermissionDecision } from "../../stores/send-queue";
+import type { ToolAsk } from "../tools/ask";
 import type { ToolFacts } from "../tools/facts";
 import type { FileRole, MivoStop, PermissionRecord, StepRecord } from "../transcript/model/model";
 
@@ -44,6 +45,7 @@ export interface PermissionOutcome {
   /** Nobody answered before the turn ended, so the call never ran. */
   readonly unanswered?: true;
   readonly facts: ToolFacts;
+  readonly ask: ToolAsk;
   readonly decision: PermissionDecision;
   readonly time: string;
   /** Mivo said no, because the work had finished. */
@@ -62,7 +64,7 @@ export const isDeclined = ({
   decision === "deny" && !settled && !parentAnswered && !unanswered;
 
 export function permissionOutcome(
-  { facts, decision, parentAnswered, unanswered, at, settled, instead }: PermissionRecord,
+  { facts, ask, decision, parentAnswered, unanswered, at, settled, instead }: PermissionRecord,
   formatTime: (date: Date) => string,
 ): PermissionOutcome | undefined {
   if (decision === null) return undefined;
@@ -70,6 +72,7 @@ export function permissionOutcome(
     ...(parentAnswered && { parentAnswered }),
     ...(unanswered && { unanswered }),
     facts,
+    ask,
     decision,
     time: formatTime(new Date(at)),
     settled,

@@ -3,13 +3,14 @@ import { useContext, useEffect, useRef } from "react";
 import type { I18n } from "../../../i18n/use-i18n";
 import { AskPreviewBox } from "../../wording/ask-preview";
 import {
+  answeredText,
   deniedPermissionSummary,
   FolderConfirmationBody,
   joinLines,
   PermissionInsteadNote,
   PermissionLimitNote,
 } from "../../wording/permission-texts";
-import { kindFactValues, permissionApprovedKey, permissionUnansweredKey } from "../../wording/step-keys";
+import { permissionApprovedKey, permissionUnansweredKey } from "../../wording/step-keys";
 import type { PermissionRecord } from "../model/model";
 import { QuestionCard } from "../questions/card";
 import { TranscriptScrollContext } from "../scroll";
@@ -120,7 +121,7 @@ export function PermissionCard(props: PermissionCardProps) {
 /** A request, whatever became of it. */
 export function PermissionItem({ time, ...props }: PermissionCardProps & { readonly time: string }) {
   const { permission, agent, text, disabled } = props;
-  const { decision, kind, facts, questions, native, pending, waiting } = permission;
+  const { decision, questions, native, pending, waiting } = permission;
   const asker = askerOf(permission, agent, text);
   if (permission.parentAnswered && decision !== null) {
     const isApproved = decision === "allow";
@@ -140,13 +141,13 @@ export function PermissionItem({ time, ...props }: PermissionCardProps & { reado
       return (
         <PermissionPrompt
           state="approved"
-          summary={text(permissionApprovedKey(kind), kindFactValues(kind, facts))}
+          summary={answeredText(permissionApprovedKey, permission, text)}
           time={time}
         />
       );
     case "deny":
       if (permission.unanswered) {
-        const summary = text(permissionUnansweredKey(kind), kindFactValues(kind, facts));
+        const summary = answeredText(permissionUnansweredKey, permission, text);
         return <PermissionPrompt state="expired" summary={summary} />;
       }
       return (

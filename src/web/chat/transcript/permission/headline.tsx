@@ -1,8 +1,7 @@
 import { withAllHiddenShown } from "@mivo/shared/values/hidden-characters";
 import type { ReactNode } from "react";
-import { isOwnFolderLabel } from "../../../coworkers/folder-label";
 import type { I18n } from "../../../i18n/use-i18n";
-import { askText } from "../../wording/ask-text";
+import { askText, homeOf } from "../../wording/ask-text";
 import { folderConfirmationTitle } from "../../wording/permission-texts";
 import { kindTextValues, permissionAskKey } from "../../wording/step-keys";
 import type { PermissionRecord } from "../model/model";
@@ -12,12 +11,6 @@ type Text = I18n["text"];
 /** Who asks, as the texts name them. */
 export const askerOf = ({ helper }: Pick<PermissionRecord, "helper">, agent: string, text: Text) =>
   helper ? text("chat.helper.asker", { agent }) : agent;
-
-/** In which folder the coworker works, by what that is called. */
-function homeOf(place: string) {
-  if (place === "") return "chat";
-  return isOwnFolderLabel(place) ? "own" : "project";
-}
 
 type HeadedThing = Pick<PermissionRecord, "kind" | "facts" | "ask" | "folderConfirmation">;
 

@@ -315,7 +315,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.permissionApproved.moveFiles":
     "You said yes: move or rename {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionApproved.runCommand":
-    "You said yes: run a command {where, select, chat {in the chat folder} other {in {project}}}",
+    "You said yes: {told, select, yes {{actions}} other {run a command {where, select, chat {in the chat folder} other {in {project}}}}}",
   "chat.permissionApproved.openWebsite":
     "{searched, select, yes {You said yes: search the web for “{site}”} other {You said yes: open {site}}}",
   "chat.permissionApproved.sendMessage":
@@ -332,7 +332,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.permissionDenied.moveFiles":
     "You declined: move or rename {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionDenied.runCommand":
-    "You declined: run a command {where, select, chat {in the chat folder} other {in {project}}}",
+    "You declined: {told, select, yes {{actions}} other {run a command {where, select, chat {in the chat folder} other {in {project}}}}}",
   "chat.permissionDenied.openWebsite":
     "{searched, select, yes {You declined: search the web for “{site}”} other {You declined: open {site}}}",
   "chat.permissionDenied.sendMessage":
@@ -349,7 +349,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.permissionUnanswered.moveFiles":
     "Not answered: move or rename {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionUnanswered.runCommand":
-    "Not answered: run a command {where, select, chat {in the chat folder} other {in {project}}}",
+    "Not answered: {told, select, yes {{actions}} other {run a command {where, select, chat {in the chat folder} other {in {project}}}}}",
   "chat.permissionUnanswered.openWebsite":
     "{searched, select, yes {Not answered: search the web for “{site}”} other {Not answered: open {site}}}",
   "chat.permissionUnanswered.sendMessage":

@@ -295,7 +295,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionApproved.moveFiles":
     "Du sa ja: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionApproved.runCommand":
-    "Du sa ja: kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
+    "Du sa ja: {told, select, yes {{actions}} other {kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}}}",
   "chat.permissionApproved.openWebsite":
     "{searched, select, yes {Du sa ja: søke på nettet etter «{site}»} other {Du sa ja: åpne {site}}}",
   "chat.permissionApproved.sendMessage":
@@ -312,7 +312,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionDenied.moveFiles":
     "Du avslo: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionDenied.runCommand":
-    "Du avslo: kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
+    "Du avslo: {told, select, yes {{actions}} other {kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}}}",
   "chat.permissionDenied.openWebsite":
     "{searched, select, yes {Du avslo: søke på nettet etter «{site}»} other {Du avslo: åpne {site}}}",
   "chat.permissionDenied.sendMessage":
@@ -329,7 +329,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionUnanswered.moveFiles":
     "Ikke besvart: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionUnanswered.runCommand":
-    "Ikke besvart: kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
+    "Ikke besvart: {told, select, yes {{actions}} other {kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}}}",
   "chat.permissionUnanswered.openWebsite":
     "{searched, select, yes {Ikke besvart: søke på nettet etter «{site}»} other {Ikke besvart: åpne {site}}}",
   "chat.permissionUnanswered.sendMessage":

@@ -299,7 +299,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionApproved.moveFiles":
     "Você disse sim: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionApproved.runCommand":
-    "Você disse sim: executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
+    "Você disse sim: {told, select, yes {{actions}} other {executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}}}",
   "chat.permissionApproved.openWebsite":
     "{searched, select, yes {Você disse sim: pesquisar “{site}” na web} other {Você disse sim: abrir {site}}}",
   "chat.permissionApproved.sendMessage":
@@ -316,7 +316,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionDenied.moveFiles":
     "Você recusou: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionDenied.runCommand":
-    "Você recusou: executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
+    "Você recusou: {told, select, yes {{actions}} other {executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}}}",
   "chat.permissionDenied.openWebsite":
     "{searched, select, yes {Você recusou: pesquisar “{site}” na web} other {Você recusou: abrir {site}}}",
   "chat.permissionDenied.sendMessage":
@@ -333,7 +333,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permissionUnanswered.moveFiles":
     "Sem resposta: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionUnanswered.runCommand":
-    "Sem resposta: executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
+    "Sem resposta: {told, select, yes {{actions}} other {executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}}}",
   "chat.permissionUnanswered.openWebsite":
     "{searched, select, yes {Sem resposta: pesquisar “{site}” na web} other {Sem resposta: abrir {site}}}",
   "chat.permissionUnanswered.sendMessage":
