@@ -1,7 +1,8 @@
 import type { ConnectorBuiltIn, ConnectorEntry, ConnectorSignInState } from "@mivo/shared/connectors/store";
 import { inParallel } from "@mivo/shared/values/in-parallel";
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { aiAppName } from "../engines/apps/names";
+import { useStableCallback } from "../hooks/stable-callback";
 import { useInstalledHarnesses } from "../stores/harnesses";
 import { type ConnectorClient, READS_AT_ONCE, useConnectorRevision } from "./client";
 import { noteConnectorFixed } from "./left-out";
@@ -116,6 +117,17 @@ export const needsConnectorSignIn = ({
   entry.definition.sign_in !== false &&
   !missingAddress &&
   Object.keys(keys).length === 0;
+
+/** Has these connectors read again once the person comes back from the browser, where a sign-in may have ended. */
+export function useSignInsElsewhere(rows: readonly ConnectorRow[], readAgain: () => void): void {
+  const isPending = rows.some(({ signIn }) => signIn === "pending");
+  const look = useStableCallback(readAgain);
+  useEffect(() => {
+    if (!isPending) return;
+    window.addEventListener("focus", look);
+    return () => window.removeEventListener("focus", look);
+  }, [isPending, look]);
+}
 
 /** The key that the person can add or replace: one that is missing comes first. */
 export function connectorKey({ keys }: Pick<ConnectorRow, "keys">): ConnectorKey | null {

@@ -5,15 +5,15 @@ import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../ui/button";
 import type { ReportThisButtonProps } from "../ui/notice-parts";
 import { liftToasts } from "../ui/toasts";
 import { openFeedback, openReportDialog } from "./dialog-state";
-import { useIsBeta } from "./info";
+import { useReportInfo } from "./info";
 
 /** Reports the error that it stands beside. Where errors are not reported by themselves, people are asked to. */
 export function ReportThisButton(props: ReportThisButtonProps) {
   const { report, look, size = "md", setup = false, availableReadOnly } = props;
   const { text } = useI18n();
-  const isBeta = useIsBeta();
+  const info = useReportInfo();
   useEffect(() => trackErrorShown(report.key), [report.key]);
-  if (!isBeta && !setup) return null;
+  if (info?.isOff || (!info?.beta && !setup)) return null;
   const open = () => void openReportDialog(report);
   if (look === "link")
     return (

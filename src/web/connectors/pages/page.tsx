@@ -16,7 +16,7 @@ import { type ConnectorClient, useConnectorsClient, useRegistryAvatar } from "..
 import { ConnectorRowTitle, RetryFailedLine } from "../display";
 import { browserToolName, connectorName } from "../names";
 import { useReading } from "../reading";
-import { type ConnectorRow, connectorAccountStatus } from "../rows";
+import { type ConnectorRow, connectorAccountStatus, useSignInsElsewhere } from "../rows";
 import { SavedConnectorKeyDialog } from "../saved-key-dialog";
 import { useConnectorPlaces, useConnectorSwitches } from "../scopes";
 import { ConnectorSetupStatus, useConnectorSetup } from "../setup";
@@ -120,6 +120,7 @@ export function ConnectorDetail({ id, client, narrow }: ConnectorDetailProps) {
   const [reload, setReload] = useState(0);
   const readAgain = () => setReload((count) => count + 1);
   const { value, status } = useReading(client, reload, (reader) => readConnector(reader, id), SITE);
+  useSignInsElsewhere(value ? [value.row] : [], readAgain);
   if (value)
     return (
       <ReadConnectorDetail {...value} client={client} narrow={narrow} reload={reload} readAgain={readAgain} />

@@ -19,7 +19,7 @@ import {
   LocalConnectorNote,
 } from "../display";
 import { browserToolName, connectorName, connectorSignInRowKey } from "../names";
-import { type ConnectorRow, needsConnectorSignIn, useConnectorRows } from "../rows";
+import { type ConnectorRow, needsConnectorSignIn, useConnectorRows, useSignInsElsewhere } from "../rows";
 import { type ConnectorPlace, useConnectorPlaces, useConnectorScopeReads } from "../scopes";
 import { ConnectorSignInDialog } from "../sign-in-dialog";
 import {
@@ -61,6 +61,7 @@ export function ConnectorsList({ reviewKey }: { readonly reviewKey: string | nul
   const { readReload, byScope } = useConnectorScopeReads(client, places, reload);
   const onByConnector = useMemo(() => placesByConnector(places, byScope), [places, byScope]);
   const readAgain = () => setReload((count) => count + 1);
+  useSignInsElsewhere(rows, readAgain);
 
   // With the review its banner goes too, which had the focus before.
   useKeptFocus(hasReviewed, () => heading.current);
