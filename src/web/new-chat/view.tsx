@@ -1,4 +1,3 @@
-import { LONGEST_TIMER_MS } from "@mivo/shared/values/schedule";
 import { type ReactNode, useEffect, useMemo, useState } from "react";
 import { DraftComposer } from "../chat/composer/draft-composer";
 import type { FocusRequest } from "../chat/composer/input";
@@ -14,9 +13,8 @@ import { ChatLayout, type ScreenFrame } from "../chat/screen/layout";
 import { StopButton } from "../chat/screen/stop-button";
 import { UserBubble } from "../chat/transcript/user-bubble";
 import type { StartFailure } from "../coworkers/start-result";
-import { refreshHarnesses } from "../engines/apps/harness-refresher";
 import { aiAppName } from "../engines/apps/names";
-import type { EngineEligibility } from "../engines/eligibility";
+import { doubtUsageLimit, useEngineWatch } from "../engines/apps/watch";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useI18n } from "../i18n/use-i18n";
 import { useLimitCompileState } from "../limits/chat-gates";
@@ -43,9 +41,6 @@ import { StartingStatus } from "./starting-status";
 const PANEL = <ChatPanelPlace />;
 /** The Runtime knew better than the page which AI apps are ready. */
 const ENGINE_REFUSALS: ReadonlySet<string> = new Set(["login_required", "no_harness_available"]);
-
-/** How often a new chat looks whether what keeps it from starting is over. */
-const LOOK_AGAIN_MS = 10_000;
 
 export function UnavailableChat() {
   const { text } = useI18n();
@@ -89,7 +84,10 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   const isStarting = state.phase === "starting";
   const failure = state.phase === "writing" && !waitsForLimits ? state.failure : null;
   useStartFailureToasts(failure, start.again);
-  useNewestReason(engine, engines, failure);
+  // The Runtime tells by itself when a limit ends.
+  const isBlocked = engines.reason !== null && engines.limit === null;
+  const isRefused = failure?.kind === "runtime" && ENGINE_REFUSALS.has(failure.error.code);
+  useEngineWatch(isBlocked || isRefused ? engine : null, isRefused);
   useEffect(() => {
     if (engines.reason === null) start.unblock();
   }, [engines.reason, start]);
@@ -148,9 +146,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
     isReadOnly,
     onOpenPicker,
     onCheckQuota: () => {
-      // An app tells of its plan only when it is to work.
-      for (const check of engines.limit?.engines ?? [])
-        void refreshHarnesses(true, false, { check, forceCapabilities: true });
+      for (const used of engines.limit?.engines ?? []) void doubtUsageLimit(used);
     },
   });
   const failed =
@@ -272,28 +268,4 @@ function useStartFailureToasts(failure: StartFailure | null, retry: () => void) 
     retry,
     ...(copy?.code !== undefined && { report: { code: copy.code } }),
   });
-}
-
-/** What keeps the chat from starting may be over, or be known only since a start has failed. */
-function useNewestReason(engine: string, { reason, limit }: EngineEligibility, failure: StartFailure | null) {
-  const isBlocked = reason !== null;
-  const refused = failure?.kind === "runtime" && ENGINE_REFUSALS.has(failure.error.code);
-  const resetsAt = limit?.resetsAt ?? null;
-  useEffect(() => {
-    const look = () => void refreshHarnesses(true, false, engine === "" ? undefined : { check: engine });
-    if (isBlocked || refused) look();
-    if (isBlocked && resetsAt === null) {
-      // The person may be repairing the AI app, or signing in to it, elsewhere. To ask all of them takes longer.
-      const timer = engine === "" ? undefined : setInterval(look, LOOK_AGAIN_MS);
-      window.addEventListener("focus", look);
-      return () => {
-        clearInterval(timer);
-        window.removeEventListener("focus", look);
-      };
-    }
-    const left = resetsAt === null ? 0 : resetsAt - Date.now();
-    if (left <= 0 || left > LONGEST_TIMER_MS) return;
-    const timer = setTimeout(look, left);
-    return () => clearTimeout(timer);
-  }, [engine, isBlocked, refused, resetsAt]);
 }

@@ -1,13 +1,13 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { featureOff } from "../../device/bridge";
 import { useEngineInstallFinish } from "../../engines/actions/operations";
 import { type SignInOffer, signInOffer } from "../../engines/actions/run-action";
-import { refreshHarnesses } from "../../engines/apps/harness-refresher";
 import { detectLastLoginRequired, isLoginRequiredCode } from "../../engines/apps/login-detection";
 import { aiAppName } from "../../engines/apps/names";
+import { useEngineWatch } from "../../engines/apps/watch";
 import { useStoreSelector } from "../../hooks/use-store";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
@@ -220,15 +220,7 @@ export function useEngineSignIn({
   const isListed = app !== undefined && (app.routing_reason === "not_logged_in" || app.logged_in === false);
   const signedOut = isAdded && (failedNow || isListed);
   const lastEnd = lastEndOf(events);
-  // The list may be older than what happened here: the person may have signed in since, also elsewhere, or out.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another turn tells more.
-  useEffect(() => {
-    if (!signedOut) return;
-    const look = () => void refreshHarnesses(true, false, { check: harness });
-    look();
-    window.addEventListener("focus", look);
-    return () => window.removeEventListener("focus", look);
-  }, [signedOut, harness, lastEnd]);
+  useEngineWatch(signedOut ? harness : null, lastEnd);
   const engine = EngineIdSchema.safeParse(harness).data;
   return {
     signedOut,

@@ -73,7 +73,6 @@ function createEngineActionRunner() {
       if (!afterSignIn) {
         const needsLogin = !answer.ok && isLoginRequiredCode(answer.error.code);
         const look = () => void refreshHarnesses(true, false, engine);
-        if (needsLogin) look();
         toastEngineAddFailed(engine, isAdded, needsLogin ? look : again);
       } else if (!isAdded) toastEngineSignInFailed(engine, again);
       if (!isAdded) return;

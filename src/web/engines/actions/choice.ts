@@ -1,8 +1,6 @@
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
 import { useEffect, useMemo, useState } from "react";
-import { isSettingsRoute } from "../../router/hashes";
-import { currentRoute } from "../../router/router";
 import { useDiscoveryDelayed, useHarnesses } from "../../stores/harnesses";
 import { changeRecord } from "../../stores/record-write";
 import { getSettings, useSettings } from "../../stores/records";
@@ -107,7 +105,6 @@ export interface EngineSettings extends Omit<EngineChoice, "commit"> {
 
 /** All that the settings show of the AI apps. */
 export function useEngineSettings(): EngineSettings {
-  useRefreshEnginesOnLeave();
   const rows = useEngineRows();
   const { harnesses } = useHarnesses();
   const { engines } = useSettings();
@@ -126,16 +123,6 @@ export function useEngineSettings(): EngineSettings {
     toggle,
     memoryDelay: useDiscoveryDelayed(),
   };
-}
-
-/** On a screen of the settings: has the chats' lists renewed once the person has left them. */
-function useRefreshEnginesOnLeave(): void {
-  useEffect(() => {
-    const isWithin = isSettingsRoute(currentRoute());
-    return () => {
-      if (isWithin && !isSettingsRoute(currentRoute())) void refreshHarnesses();
-    };
-  }, []);
 }
 
 /** Has every AI app looked at anew, and tells whether that still goes on. */
