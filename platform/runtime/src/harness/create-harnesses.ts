@@ -47,6 +47,8 @@ const KnownModelsSchema = z.object({ at: z.number(), output: ModelsOutputSchema 
 /** What Antigravity says on a Linux that does not have the group. */
 const NO_GROUP_NOBODY = "Group nobody not found";
 
+const NOT_INSTALLED = "harness_not_installed";
+
 const SILENT: AgentListener = {
   text() {},
   event() {},
@@ -231,7 +233,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       throw new AgentError({
         type: "failed",
         message: absenceOf(AI_APPS[id]),
-        code: "harness_not_installed",
+        code: NOT_INSTALLED,
       });
     }
     return {
@@ -452,5 +454,7 @@ export function refuseForAgent(error: unknown, harness: string): never {
   if (!(error instanceof AgentError)) throw error;
   const { failure } = error;
   if (failure.type === "login_required") refuse("login_required", failure.message, { harness });
+  if (failure.type === "failed" && failure.code === NOT_INSTALLED)
+    refuse(NOT_INSTALLED, failure.message, { harness });
   refuse("harness_error", failure.message, { harness });
 }

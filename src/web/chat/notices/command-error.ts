@@ -20,7 +20,7 @@ import { navigate } from "../../router/router";
 import { findChat } from "../../stores/records";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { claudeUpdateBanner, isClaudeUpdateRefusal } from "./claude-update";
-import { engineRefusalDetail } from "./engine-refusal";
+import { engineRefusalDetail, openEngineAction } from "./engine-refusal";
 import {
   chatProject,
   chooseFolderAgainAction,
@@ -118,6 +118,14 @@ const START_ERROR_COPY: Readonly<Record<string, CommandErrorKeys>> = {
   },
 };
 
+/** Their texts send the person to the AI apps. */
+const MENDED_IN_SETTINGS: ReadonlySet<RuntimeErrorCode> = new Set<RuntimeErrorCode>([
+  "harness_disabled",
+  "harness_not_found",
+  "harness_not_installed",
+  "no_harness_available",
+]);
+
 const codeOf = (error: FailedCommand): RuntimeErrorCode => (typeof error === "string" ? error : error.code);
 const detailsOf = (error: FailedCommand) => (typeof error === "string" ? undefined : error.details);
 const reasonOf = (error: FailedCommand): string => {
@@ -212,6 +220,10 @@ export function commandErrorBanner(
   };
   const title = text(keys.title, values);
   const asksForPicker = code === "cwd_not_allowed" && !runner;
+  const refusedApps =
+    phase === "start" && code === "no_harness_available"
+      ? engineRefusalDetail(text, details, agent, onChooseModel)
+      : null;
   const isOwnership = typeof error !== "string" && isOwnershipRefusal(resumeRefusalReason(error));
   return {
     tone: "error",
@@ -222,9 +234,9 @@ export function commandErrorBanner(
     ...(asksForPicker && !nativeFoldersUnavailable() && { extra: chooseFolderAgainAction(text) }),
     ...(keys.retryable === false && { retryable: false }),
     ...(!isOwnership && { report: { title, code, key: keys.title } }),
-    ...(phase === "start" &&
-      code === "no_harness_available" &&
-      engineRefusalDetail(text, details, agent, onChooseModel)),
+    ...(refusedApps ??
+      (MENDED_IN_SETTINGS.has(code) &&
+        !featureOff("engineSettings") && { extra: openEngineAction(text, harness) })),
   };
 }
 

@@ -1,17 +1,16 @@
 import { lacksAdapter } from "@mivo/shared/engines/adapter";
-import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { runnerFolderRefusal } from "@mivo/shared/runtime/protocol/errors";
 import type { Harness, RoutingCandidate } from "@mivo/shared/runtime/protocol/harness";
 import { featureOff } from "../../device/bridge";
 import { aiAppName } from "../../engines/apps/names";
 import { rateLimitFromError, rateLimitMessage } from "../../engines/apps/rate-limits";
+import { doubtUsageLimit } from "../../engines/apps/watch";
 import { modelName } from "../../engines/models/rules";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
-import { navigate } from "../../router/router";
 import type { EventLog } from "../../stores/event-log";
-import { useHarnesses } from "../../stores/harnesses";
+import { findHarness, useHarnesses } from "../../stores/harnesses";
 import { useChatValue, useSettings } from "../../stores/records";
 import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
@@ -25,7 +24,7 @@ import { lacksFolder, retryChatContinuation } from "../delivery/continuation/sta
 import { type ChatContinuationState, useContinuation } from "../delivery/continuation/store";
 import { commandErrorBanner } from "./command-error";
 import { findRateLimitNotice } from "./engine-error";
-import { preferEnabledCandidates } from "./engine-refusal";
+import { openEngineAction, preferEnabledCandidates } from "./engine-refusal";
 import { chatProject, folderMissingBanner } from "./folder-again";
 
 // What a person is told while their chat moves to another AI app, and when that fails.
@@ -215,15 +214,7 @@ function waysOut(
   { chooseModel, canChoose = continuationAllowsReplacement(state) }: BannerContext,
 ): BannerAction | null {
   const inSettings = noApps.find(({ key }) => key === UNSELECTED || key === UNCONNECTED);
-  if (inSettings && !featureOff("engineSettings")) {
-    const engine = EngineIdSchema.safeParse(inSettings.harness).data;
-    return {
-      label: text("newChat.ineligible.openEngines"),
-      track: "newChat.ineligible.openEngines",
-      variant: "secondary",
-      onClick: () => navigate(engine ? `#/settings/engines/${engine}` : "#/settings/engines"),
-    };
-  }
+  if (inSettings && !featureOff("engineSettings")) return openEngineAction(text, inSettings.harness);
   const needsOther = noApps.some(
     ({ key }) => key === "chat.continuation.noApp.missing" || key === "chat.continuation.noApp.capability",
   );
@@ -249,6 +240,11 @@ interface ContinuationBanner {
   readonly switching: boolean;
 }
 
+async function tryAgain(chatId: string, engine: string | null | undefined): Promise<void> {
+  if (engine && findHarness(engine)?.routing_reason === "rate_limited") await doubtUsageLimit(engine);
+  await retryChatContinuation(chatId);
+}
+
 /** What the chat says of its move to another AI app. */
 export function useContinuationBanner(chatId: string, context: ChatContext): ContinuationBanner {
   const i18n = useI18n();
@@ -267,7 +263,7 @@ export function useContinuationBanner(chatId: string, context: ChatContext): Con
   const reason = (state?.operation ?? start)?.reason;
   const banner = continuationBanner(state, i18n.text, {
     ...context,
-    ...(canRetryChatContinuation(chatId) && { retry: () => void retryChatContinuation(chatId) }),
+    ...(canRetryChatContinuation(chatId) && { retry: () => void tryAgain(chatId, start?.harness) }),
     canChoose: canChooseChatContinuation(chat, state),
     choice: engines,
     harnesses,
@@ -283,16 +279,17 @@ export function useContinuationBanner(chatId: string, context: ChatContext): Con
     const failure = state?.error ?? state?.operation?.failure;
     const limit = failure && limitOf(failure);
     const limited = limit && rateLimitFromError(limit, harnesses, "continuation");
-    if (limited)
+    const isOtherApp =
+      reason === "manual" && state?.refusal !== "selection" && start?.destination_folder === undefined;
+    const wanted = isOtherApp ? start?.harness : null;
+    const { engine } = context;
+    if (limited && (!wanted || wanted === engine))
       return {
         banner: { ...banner, ...rateLimitMessage(i18n, agent, limited, "continue"), icon: "clock" },
         switching,
       };
-    const isOtherApp =
-      reason === "manual" && state?.refusal !== "selection" && start?.destination_folder === undefined;
-    const wanted = isOtherApp ? start?.harness : null;
-    if (!wanted || lacksFolder(state) || OWN_WORDS.has(failure?.code ?? "")) return { banner, switching };
-    const { engine } = context;
+    if (!wanted || lacksFolder(state) || (!limited && OWN_WORDS.has(failure?.code ?? "")))
+      return { banner, switching };
     if (wanted !== engine) {
       const title = i18n.text("chat.switchFailed.title", { engine: aiAppName(wanted) });
       const detail = i18n.text("chat.switchFailed.body", { agent, current: aiAppName(engine) });

@@ -89,6 +89,15 @@ function refusalButton(
       variant,
       onClick: onChooseModel,
     };
+  return openEngineAction(text, id, variant);
+}
+
+/** Leads to the settings of an AI app, or of all where it is none that Mivo knows. */
+export function openEngineAction(
+  text: Text,
+  id: unknown,
+  variant: BannerAction["variant"] = "secondary",
+): BannerAction {
   const engine: EngineId | undefined = EngineIdSchema.safeParse(id).data;
   return {
     label: text("newChat.ineligible.openEngines"),

@@ -26,7 +26,7 @@ function ChatEngineChip({ status }: { readonly status: SessionStatus }) {
   const { text } = useI18n();
   const { chatId, source, engineMenu } = useOpenChat();
   const { harness } = status;
-  const chip = useModelChip(chatId, status);
+  const chip = useModelChip(chatId, status, source.agent);
   useModelFailureNotice(chip, status, source.agent);
   const { groups, loadFailed, warming, reloading, retryLoad } = useEngineEligibility(harness, true);
   const own = useEngineModels(harness, status.session_id);

@@ -2,6 +2,8 @@ import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/proto
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { rateLimitToast, singleEngineLimitNotice } from "../../engines/apps/rate-limits";
+import { doubtUsageLimit } from "../../engines/apps/watch";
 import {
   changeSessionModel,
   type ModelChangeStatus,
@@ -17,6 +19,7 @@ import {
 } from "../../engines/models/rules";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
+import { findHarness, getHarnesses } from "../../stores/harnesses";
 import { getSessionModels } from "../../stores/models";
 import { findChat } from "../../stores/records";
 import { getSessionStatus } from "../../stores/sessions";
@@ -39,16 +42,23 @@ interface ModelChip {
 }
 
 /** The model of a chat's session, and how to go on with another one or with another AI app. */
-export function useModelChip(chatId: string, status: SessionStatus): ModelChip {
+export function useModelChip(chatId: string, status: SessionStatus, agent: string): ModelChip {
+  const i18n = useI18n();
   const change = modelChangeStatus(useModelChange(chatId), status);
   const changing = change?.state === "changing";
   return {
     model: (changing ? change.model : status.model) ?? "",
     change,
     changing,
-    choose: useStableCallback(
-      (engine, model, fast) => void chooseForChat(chatId, status, engine, model, fast),
-    ),
+    choose: useStableCallback((engine, model, fast) => {
+      const choose = () => void chooseForChat(chatId, status, engine, model, fast);
+      if (engine === status.harness || findHarness(engine)?.routing_reason !== "rate_limited")
+        return choose();
+      // The chat stays as it is, with all that it waits for.
+      const limit = singleEngineLimitNotice(engine, null, getHarnesses());
+      const { title, ...toast } = rateLimitToast(i18n, agent, limit);
+      showErrorToast(title, { ...toast, retry: () => void doubtUsageLimit(engine).then(choose) });
+    }),
     saveOptions: (options, model) => saveForChat(chatId, status, options, model),
   };
 }
