@@ -107,6 +107,9 @@ it("knows which AI app will start, which ones could, and which ones wait for a s
 
   const out = facts([engine("claude", "not_logged_in"), engine("codex", "not_logged_in")]);
   expect(engineVerdict(out, "", true).signedOut).toEqual(["claude", "codex"]);
+  const removed = engine("codex", "not_logged_in", { added: false });
+  const without = facts([engine("claude", "not_logged_in"), removed]);
+  expect(engineVerdict(without, "", true).signedOut).toEqual(["claude"]);
 });
 
 it("tells when the first quota is back that keeps the chat from starting", () => {

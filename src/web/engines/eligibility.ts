@@ -99,13 +99,17 @@ export interface EngineFacts {
   readonly disabledModels: ReadonlyMap<string, readonly string[]>;
 }
 
-/** Before the person has chosen any, all that are ready count as chosen, and `named`, which they have not turned off. */
+/**
+ * Before the person has chosen any, all that are ready count as chosen, and `named`, which they have not turned off. One
+ * that they removed from Mivo counts no more, though a choice of before names it.
+ */
 export function engineSelection(
   { engines, harnesses }: Pick<EngineFacts, "engines" | "harnesses">,
   named: string,
   forChat = false,
 ): readonly string[] {
-  if (engines) return engines;
+  const removed = new Set(harnesses.flatMap(({ id, added }) => (added === false ? id : [])));
+  if (engines) return engines.filter((id) => !removed.has(id));
   const ready = harnesses.filter(
     ({ enabled, routing_reason }) =>
       routing_reason === "eligible" || (forChat && enabled && routing_reason === "rate_limited"),

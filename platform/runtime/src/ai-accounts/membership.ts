@@ -49,7 +49,8 @@ export function createMembership(database: Database, records: Pick<Records, "set
       const added = known ?? isReady(harness);
       // One that is ready now stays when it is signed out later.
       if (known === undefined && added) set(scope, harness.id as EngineId, true);
-      const isLeftOut = !(added && isChosen(scope, harness.id)) && isReady(harness);
+      // Of one that the person removed, nobody is to say what it lacks.
+      const isLeftOut = known === false || (!(added && isChosen(scope, harness.id)) && isReady(harness));
       return { ...harness, added, ...(isLeftOut && { routing_reason: "not_selected" as const }) };
     },
     others: (scope, id) =>
