@@ -11,7 +11,7 @@ import { engineSetupOn } from "../apps/account";
 import { BrowserExtensions, BrowsersSetting } from "../browsers";
 import { type EngineAction, type EngineStatusRow, engineRowAction, isEngineReady } from "../status/rows";
 import { SignInGuide } from "../status/sign-in-guide";
-import { ENGINE_ACTION_KEYS, engineDetailStatus } from "../status/words";
+import { ENGINE_ACTION_KEYS, ENGINE_STATUS_KEYS, engineDetailStatus } from "../status/words";
 import { EngineAccountCard } from "./account-card";
 import type { EngineAccount } from "./engine-account";
 import { OpenCodeProvidersPanel } from "./providers-panel";
@@ -42,8 +42,8 @@ export function EngineConnectionCard(props: EngineConnectionCardProps) {
   const action = engineRowAction(row);
   const signedIn = isEngineReady(row);
   const statusText =
-    status === "loggedOut"
-      ? text("engines.status.loggedOut")
+    status === "loggedOut" || status === "notInstalled"
+      ? text(ENGINE_STATUS_KEYS[status])
       : text(engineDetailStatus(row), { engine: name });
   const guide = status === "loggedOut" && !row.waiting && <SignInGuide row={row} />;
   const renderAction = (disabled: boolean) =>

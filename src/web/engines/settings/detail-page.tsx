@@ -118,18 +118,20 @@ export function EngineDetailPage({ row, account, selection, narrow }: EngineDeta
 function NoModels({ row }: { readonly row: EngineStatusRow }) {
   const { text } = useI18n();
   const client = useRuntimeClient();
-  const isPending = row.status === "loading" || (isEngineReady(row) && !client);
+  const isReady = isEngineReady(row);
+  const isPending = row.status === "loading" || (isReady && !client);
+  const reason = (): string => {
+    if (row.status === "loggedOut") return text("engines.details.signInForModels");
+    const hasFailed = isReady || row.status === "unchecked";
+    return hasFailed ? text("engines.models.appLoadFailed", { app: row.name }) : text("engines.models.empty");
+  };
   return (
     <section aria-label={text("engines.details.modelsHeading")} className="flex flex-col gap-space-12">
       <h2 className="font-strong text-subheading">{text("engines.details.modelsHeading")}</h2>
       {isPending ? (
         <LoadingLine role="status">{text("engines.details.modelsSearchPending")}</LoadingLine>
       ) : (
-        <p className="text-secondary text-small">
-          {isEngineReady(row)
-            ? text("engines.models.appLoadFailed", { app: row.name })
-            : text("engines.details.signInForModels")}
-        </p>
+        <p className="text-secondary text-small">{reason()}</p>
       )}
     </section>
   );

@@ -117,9 +117,9 @@ function installStatus(harness: Harness | undefined, loading: boolean): EngineSt
   return isSilentOnLogin(harness) ? "unchecked" : null;
 }
 
-/** Who is signed in to an app that fails at everything, nobody can tell; OpenCode works without. */
-const isSilentOnLogin = ({ id, health, logged_in }: Harness): boolean =>
-  id !== "opencode" && health === "unhealthy" && logged_in === null;
+/** Who is signed in to an app that fails at everything, nobody can tell. */
+const isSilentOnLogin = ({ health, logged_in }: Harness): boolean =>
+  health === "unhealthy" && logged_in === null;
 
 /** OpenCode may not know of a sign-in of its own: it has one for each provider. */
 const isEngineLoggedIn = (id: EngineId, harness: Harness | undefined): boolean =>
