@@ -40,6 +40,8 @@ export interface ScriptedApp {
   readonly efforts?: readonly [string, ...string[]];
   /** Its word for answering faster than usual, where it can. */
   readonly fast?: string;
+  /** It says of a call which helper makes it. */
+  readonly tellsHelpers?: true;
   word(action: ToolAction, subject: string, details?: Readonly<Record<string, unknown>>): ToolWording;
 }
 
@@ -161,6 +163,7 @@ export const SCRIPTED_APPS: Readonly<Record<EngineId, ScriptedApp>> = {
       { value: "haiku", name: "Haiku" },
     ],
     modes: ASK_EDIT_ALL,
+    tellsHelpers: true,
     word: namedWording({
       read: "Read",
       write: "Write",

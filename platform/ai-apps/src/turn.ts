@@ -8,6 +8,7 @@ import type {
   SessionUpdate,
   StopReason,
   ToolCallContent,
+  ToolCallUpdate,
   ToolKind,
 } from "@agentclientprotocol/sdk";
 import { ACTION_KINDS, type Freedom, type ScriptedApp, type ToolAction, type ToolWording } from "./apps";
@@ -61,6 +62,14 @@ export const textContent = (text: string): ToolCallContent => ({
   type: "content",
   content: { type: "text", text },
 });
+
+interface CallOptions {
+  /** Asks the person whatever the mode. */
+  readonly asks?: boolean;
+  readonly path?: string;
+  /** The call of the helper that makes this one. */
+  readonly helper?: string;
+}
 
 const ASK_OPTIONS: PermissionOption[] = [
   { optionId: "allow", name: "Allow", kind: "allow_once" },
@@ -134,10 +143,10 @@ export function createTurn(options: TurnOptions) {
     }
   };
 
-  const permit = async (toolCallId: string, wording: ToolWording, kind: ToolKind) => {
+  const permit = async (toolCall: ToolCallUpdate) => {
     const { outcome } = await client.request("session/request_permission", {
       sessionId,
-      toolCall: { toolCallId, ...callFields(wording), kind, status: "pending" },
+      toolCall: { ...toolCall, status: "pending" },
       options: ASK_OPTIONS,
     });
     if (outcome.outcome === "cancelled" || signal.aborted) throw new TurnOver("cancelled");
@@ -155,16 +164,23 @@ export function createTurn(options: TurnOptions) {
   const call = async (
     wording: ToolWording,
     kind: ToolKind,
-    work: (progress: (content: ToolCallContent[]) => Promise<void>) => Promise<CallResult>,
-    { asks = false, path }: { readonly asks?: boolean; readonly path?: string } = {},
+    work: (progress: (content: ToolCallContent[]) => Promise<void>, id: string) => Promise<CallResult>,
+    { asks = false, path, helper }: CallOptions = {},
   ): Promise<CallResult> => {
     const toolCallId = randomUUID();
     const free = FREE_KINDS[options.freedom()];
-    await report({
-      sessionUpdate: "tool_call",
+    const told = {
       toolCallId,
       ...callFields(wording),
       kind,
+      ...(app.tellsHelpers &&
+        helper !== undefined && {
+          _meta: { claudeCode: { toolName: wording.name, parentToolUseId: helper } },
+        }),
+    };
+    await report({
+      sessionUpdate: "tool_call",
+      ...told,
       status: "pending",
       ...(path !== undefined && { locations: [{ path }] }),
     });
@@ -175,11 +191,12 @@ export function createTurn(options: TurnOptions) {
       const refusal = await options.askHook?.({ ...call, tool_input: wording.input, cwd: options.cwd });
       if (refusal != null) throw new CallRefused(refusal);
       if (signal.aborted) throw new TurnOver("cancelled");
-      if ((asks || (free !== "all" && !free.includes(kind))) && !(await permit(toolCallId, wording, kind)))
+      if ((asks || (free !== "all" && !free.includes(kind))) && !(await permit(told)))
         throw new CallRefused("The user denied this request.");
       await update({ status: "in_progress" });
-      const result = await work((content) =>
-        send({ sessionUpdate: "tool_call_update", toolCallId, status: "in_progress", content }),
+      const result = await work(
+        (content) => send({ sessionUpdate: "tool_call_update", toolCallId, status: "in_progress", content }),
+        toolCallId,
       );
       await update({ status: "completed", content: result.content, rawOutput: result.output });
       return result;
@@ -205,10 +222,7 @@ export function createTurn(options: TurnOptions) {
       action: ToolAction,
       subject: string,
       work: Parameters<typeof call>[2],
-      {
-        details,
-        ...how
-      }: { details?: Readonly<Record<string, unknown>>; asks?: boolean; path?: string } = {},
+      { details, ...how }: CallOptions & { readonly details?: Readonly<Record<string, unknown>> } = {},
     ) => call(app.word(action, subject, details), ACTION_KINDS[action], work, how),
   };
 }

@@ -67,6 +67,17 @@ export const TEAM: readonly Scene[] = [
     },
   },
   {
+    usage: "helper run <command>",
+    shows: "a helper that runs a command, once you allow it",
+    pattern: /^helper run (.+)$/i,
+    play: async (turn, [, command = ""]) => {
+      const run = async () => ({ content: [textContent("done")] });
+      const work = (_: unknown, helper: string) => turn.use("execute", command, run, { asks: true, helper });
+      await turn.use("helper", `Run ${command}`, work, { details: { prompt: `Run ${command}` } });
+      await turn.say("My helper is done.");
+    },
+  },
+  {
     usage: "helper <task>",
     shows: "a helper that does a part of the work",
     pattern: /^helper (.+)$/i,

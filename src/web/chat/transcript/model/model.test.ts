@@ -312,7 +312,7 @@ describe("requests", () => {
     ];
     const { turns } = buildTranscript(inputOf(eventsOf(steps), { openRequestId: `req_${uuid(1)}` }));
     expect(turns[0]?.items).toMatchObject([
-      { type: "helper", helper: { task: "Check dates", items: [{ type: "step" }], ask: { pending: true } } },
+      { type: "helper", helper: { task: "Check dates", items: [], ask: { pending: true } } },
     ]);
   });
 

@@ -14,21 +14,13 @@ import type { Turn } from "./turns";
 /** How a call shows; null where it says nothing to the person. */
 export function stepItem(call: ToolCall, { notes, completed }: Turn, context: TurnContext): StepItem | null {
   const { harness } = context.input;
-  const {
-    source,
-    seq,
-    output,
-    failed,
-    permission: asked,
-    stoppedByMivo,
-    safetyCheck,
-    safetyUndecided,
-  } = call;
+  const { source, seq, output, failed, permission, stoppedByMivo, safetyCheck, safetyUndecided } = call;
   const isQuiet = call.requestId === null && stoppedByMivo === undefined && isQuietTool(harness, call.tool);
-  if (call.refused || isQuiet) return null;
+  // What a helper waits to be allowed stands in its question.
+  const isAsked = permission?.helper === true && permission.pending;
+  if (call.refused || isQuiet || isAsked) return null;
   const endedAs = call.endedAs ?? (completed && output === null ? "failed" : undefined);
   const described = context.memory.calls(source, [stoppedByMivo], () => describeCall(call, context));
-  const permission = asked?.helper && asked.pending ? null : asked;
   const { questions } = described;
   // The Runtime's own request stands for the tool call that led to it.
   const isTold = (event: SessionEvent) =>
@@ -36,7 +28,7 @@ export function stepItem(call: ToolCall, { notes, completed }: Turn, context: Tu
   if (!permission && questions && notes.some(isTold)) return null;
   const step: StepRecord = {
     ...described,
-    ...(asked && { kind: asked.kind }),
+    ...(permission && { kind: permission.kind }),
     result: output,
     failed,
     ...(endedAs && { endedAs }),
