@@ -96,7 +96,7 @@ const progressOf = (activeId: string, status: SessionStatus | undefined, state: 
   pending: waitsForPerson(status),
   lastEventAt: latest(status?.last_event_at, digestOf(activeId, getSessionEvents(activeId)).lastAt),
   lastError: lastErrorOf(activeId),
-  afterLimit: status?.after_limit,
+  unfinished: status?.unfinished,
 });
 
 /** Where the Runtime is elsewhere, no history is listed: what is known of the chats stands in for it. */

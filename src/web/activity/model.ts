@@ -62,7 +62,7 @@ export interface ActivitySession {
   readonly endedAt: number | null;
   readonly lastEventAt: number | null;
   readonly lastError?: string | undefined;
-  readonly afterLimit?: SessionStatus["after_limit"];
+  readonly unfinished?: SessionStatus["unfinished"];
   /** It failed, and why has not been read yet. */
   readonly unexplained?: boolean;
 }
@@ -149,7 +149,7 @@ const ARCHIVED_BADGE: ActivityBadge = { state: "archived", key: "status.archived
 
 const badgeOf = (session: ActivitySession | null): ActivityBadge | null =>
   session && !session.unexplained
-    ? sessionStatusBadge(session.state, session.pending, session.lastError, session.afterLimit)
+    ? sessionStatusBadge(session.state, session.pending, session.lastError, session.unfinished)
     : null;
 
 export function matchesActivityFilters(

@@ -76,7 +76,7 @@ export function chatNews({ id, value }: ChatViewRow, sources: ChatNewsSources): 
   const isBeingRead = failure !== "" && !failedReads.has(failure);
   const byRestart = failure === "" && isRestartMessage(digestOf(activeId, log).lastError);
   const badge =
-    status && sessionStatusDescriptor(status.state, false, archived, byRestart, status.after_limit);
+    status && sessionStatusDescriptor(status.state, false, archived, byRestart, status.unfinished);
   return {
     unread: isPersonal && watched !== id && isNew(personalChatLastActivity(value, sources)),
     unreadSessionIds: unreadSessionIds.length > 0 ? unreadSessionIds : NO_SESSIONS,

@@ -37,6 +37,6 @@ export const sessionStatusBadge = (
   state: SessionState,
   waits: boolean,
   lastError: string | undefined,
-  afterLimit: SessionStatus["after_limit"],
+  unfinished: SessionStatus["unfinished"],
 ): SessionStatusBadge =>
-  SESSION_STATUS_BADGES[sessionStatusState(state, waits, isRestartMessage(lastError), afterLimit)];
+  SESSION_STATUS_BADGES[sessionStatusState(state, waits, isRestartMessage(lastError), unfinished)];

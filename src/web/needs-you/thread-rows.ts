@@ -148,7 +148,7 @@ function threadBadge(
   // Why it failed decides what to call it.
   if (state === "failed" && log.length === 0) return null;
   const byRestart = isRestartMessage(digestOf(leadSessionId, log).lastError);
-  return sessionStatusDescriptor(state, false, false, byRestart, statusOf(leadSessionId)?.after_limit);
+  return sessionStatusDescriptor(state, false, false, byRestart, statusOf(leadSessionId)?.unfinished);
 }
 
 /** The latest activity first. */

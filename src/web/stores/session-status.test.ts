@@ -27,8 +27,8 @@ it.each([
 ] as const)(
   "describes a session that is %s (needs the person: %s, archived: %s, by restart: %s)",
   (...row) => {
-    const [state, needsPerson, archived, byRestart, key, resume, afterLimit] = row;
-    expect(sessionStatusDescriptor(state, needsPerson, archived, byRestart, afterLimit)).toMatchObject({
+    const [state, needsPerson, archived, byRestart, key, resume, unfinished] = row;
+    expect(sessionStatusDescriptor(state, needsPerson, archived, byRestart, unfinished)).toMatchObject({
       key,
       resume,
     });

@@ -42,9 +42,9 @@ const IN_CHATS: Readonly<Record<SessionStatusState, StatusDescriptor>> = {
   lostContact: PAUSED,
 };
 
-// After a usage limit the composer takes messages as usual.
-const PAUSED_BY_LIMIT = describe("status.paused", "neutral");
-const STOPPED_BY_LIMIT = describe("status.stopped", "stopped");
+// The composer takes messages as usual.
+const PAUSED_WORK = describe("status.paused", "neutral");
+const STOPPED_WORK = describe("status.stopped", "stopped");
 
 /** How chats and their lists call what a session's work came to. */
 export function sessionStatusDescriptor(
@@ -52,13 +52,13 @@ export function sessionStatusDescriptor(
   needsPerson: boolean,
   archived: boolean,
   byRestart: boolean,
-  afterLimit?: SessionStatus["after_limit"],
+  unfinished?: SessionStatus["unfinished"],
 ): StatusDescriptor {
   if (archived) return ARCHIVED;
-  const descriptor = IN_CHATS[sessionStatusState(state, needsPerson, byRestart, afterLimit)];
+  const descriptor = IN_CHATS[sessionStatusState(state, needsPerson, byRestart, unfinished)];
   if (state !== "done") return descriptor;
-  if (descriptor === PAUSED) return PAUSED_BY_LIMIT;
-  return descriptor === STOPPED ? STOPPED_BY_LIMIT : descriptor;
+  if (descriptor === PAUSED) return PAUSED_WORK;
+  return descriptor === STOPPED ? STOPPED_WORK : descriptor;
 }
 
 export const workingStatusOverride = (descriptor: StatusDescriptor, starting: boolean): StatusDescriptor =>

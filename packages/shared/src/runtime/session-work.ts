@@ -45,24 +45,24 @@ export type SessionStatusState =
 /** Of a session that failed so, its work has only paused. */
 export const isRestartMessage = (message: string | undefined): boolean => message === "daemon restarted";
 
-/** Work that a usage limit cut off is not done, though its session takes messages. */
-const WORK_AFTER_LIMIT = {
+/** What its AI app could not do is not done, though the session takes messages. */
+const UNFINISHED_WORK = {
   resumes: "paused",
   waits: "stopped",
-} as const satisfies Readonly<Record<NonNullable<SessionStatus["after_limit"]>, SessionStatusState>>;
+} as const satisfies Readonly<Record<NonNullable<SessionStatus["unfinished"]>, SessionStatusState>>;
 
 /** `waits`: it asks the person; `byRestart`: it failed because the Runtime restarted. */
 export function sessionStatusState(
   state: SessionState,
   waits: boolean,
   byRestart: boolean,
-  afterLimit: SessionStatus["after_limit"],
+  unfinished: SessionStatus["unfinished"],
 ): SessionStatusState {
   switch (state) {
     case "running":
       return waits ? "needsYou" : "working";
     case "done":
-      return afterLimit ? WORK_AFTER_LIMIT[afterLimit] : "done";
+      return unfinished ? UNFINISHED_WORK[unfinished] : "done";
     case "cancelled":
       return "cancelled";
     case "stalled":

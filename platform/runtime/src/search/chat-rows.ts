@@ -75,7 +75,7 @@ export function createChatRows({ database, sessions }: Pick<RuntimeContext, "dat
         state,
         waitsForPerson(status),
         state === "failed" && isRestartMessage(sql.lastError.get(id)),
-        status?.after_limit,
+        status?.unfinished,
       );
     },
   };

@@ -812,7 +812,7 @@ describe("a new chat", () => {
 
   it("stops a first message that waits for quota like one on its way", async () => {
     const { session_id } = await startWithoutQuota();
-    expect(await statusOf(session_id)).toMatchObject({ state: "done", after_limit: "resumes" });
+    expect(await statusOf(session_id)).toMatchObject({ state: "done", unfinished: "resumes" });
     expect(await client.call("cancel", { session_id, origin: "person" })).toEqual({ state: "cancelled" });
     expect(await typesOf(session_id)).toEqual(["user_message", "interrupted"]);
     await client.call("resume", { session_id });

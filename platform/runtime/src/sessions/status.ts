@@ -66,8 +66,10 @@ function describeSession(
   // Of a session that an earlier version left, only the end of its last turn tells.
   const isAnswered = row.last_end === "done" && !row.lacks_answers;
   const unanswered = row.last_end === null || isAnswered ? [] : store.unanswered(id).map(describeUnanswered);
-  const isLimited = row.state === "done" && (waitsForQuota || unanswered.at(-1)?.ending === "rate_limited");
-  const resumes = waitsForQuota || limitResumes.resumes(id);
+  const ending = unanswered.at(-1)?.ending;
+  const isLimited = waitsForQuota || ending === "rate_limited";
+  const isUnfinished = row.state === "done" && (isLimited || ending === "login_required");
+  const resumes = waitsForQuota || (isLimited && limitResumes.resumes(id));
   return {
     session_id: id,
     state: row.state,
@@ -106,7 +108,7 @@ function describeSession(
     ...wordsOfHeld(held),
     ...(unanswered.length > 0 ? { unanswered } : {}),
     ...(row.has_moved ? continuations.describe(id) : {}),
-    ...(isLimited ? { after_limit: resumes ? "resumes" : "waits" } : {}),
+    ...(isUnfinished ? { unfinished: resumes ? "resumes" : "waits" } : {}),
     ...(usage ? { usage } : {}),
     ...(isAtWork(row.state) && computerUse.isUsedBy(id) ? { uses_computer: true } : {}),
     ...(setup ? { connector_setup: setup } : {}),

@@ -41,17 +41,17 @@ it("asks the coworker to carry on once the limit of its AI app has ended, if the
   prefer({ engines: ["claude"], continue_after_limits: false });
   const id = await begin("say the first half\nlimit 60 minutes", "rate_limited");
   const look = () => daemon.context.limitResumes.look();
-  const afterLimit = () => daemon.context.sessions.status(id)?.after_limit;
+  const unfinished = () => daemon.context.sessions.status(id)?.unfinished;
   await look();
-  expect(afterLimit()).toBe("waits");
+  expect(unfinished()).toBe("waits");
   prefer({ engines: ["claude"] });
   await look();
-  expect(afterLimit()).toBe("resumes");
+  expect(unfinished()).toBe("resumes");
   prefer({ engines: ["claude"], continue_after_limits: false });
   now += 2 * HOUR;
   await look();
   expect(messagesIn(id)).toHaveLength(1);
-  expect(afterLimit()).toBe("waits");
+  expect(unfinished()).toBe("waits");
 
   put("chats", id, { ...chatOf(id), continue_after_limits: true });
   const looking = look();
@@ -61,7 +61,7 @@ it("asks the coworker to carry on once the limit of its AI app has ended, if the
   await vi.waitFor(() => expect(eventsOf(id).at(-1)?.type).toBe("done"));
   const [, request, ...others] = messagesIn(id);
   expect(others).toEqual([]);
-  expect(afterLimit()).toBeUndefined();
+  expect(unfinished()).toBeUndefined();
   expect(chatOf(id)).toMatchObject({ limit_resume_keys: [request?.key], title: "Renamed meanwhile" });
 });
 
@@ -125,6 +125,13 @@ it("does not go back to an AI app that its limit has stopped, where nobody knows
   const target = chatOf(id).active_session_id;
   await vi.waitFor(() => expect(eventsOf(target).at(-1)?.type).toBe("rate_limited"));
   await daemon.context.limitResumes.look();
-  expect(daemon.context.sessions.status(target)).toMatchObject({ harness: "codex", after_limit: "waits" });
+  expect(daemon.context.sessions.status(target)).toMatchObject({ harness: "codex", unfinished: "waits" });
   expect(chatOf(id).pending_continuation).toBeNull();
+});
+
+it("calls no work done that its AI app never began, because it is signed out", async () => {
+  const id = await begin("signed out", "login_required");
+  await vi.waitFor(() =>
+    expect(daemon.context.sessions.status(id)).toMatchObject({ state: "done", unfinished: "waits" }),
+  );
 });

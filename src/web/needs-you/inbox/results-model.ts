@@ -48,8 +48,7 @@ export function collectScheduledResults(sources: ResultSources): readonly Schedu
       const agent = coworkers.find((coworker) => coworker.id === value.coworker_id)?.value.name;
       const { project_id } = value;
       const project = project_id === null ? null : projects.find(({ id }) => id === project_id)?.value.name;
-      // A usage limit may have cut it off.
-      if (status?.state !== "done" || status.after_limit || status.turns === 0) return [];
+      if (status?.state !== "done" || status.unfinished || status.turns === 0) return [];
       if (agent === undefined || project === undefined) return [];
       return [
         {

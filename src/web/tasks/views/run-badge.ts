@@ -25,7 +25,7 @@ export function useRunBadge(sessionId: string | null): RunBadge | null {
   const isUnreadable = useFailedHistoryReads().has(missing);
   if (!status || sessionId === null || (missing !== "" && !isUnreadable)) return null;
   const { lastError } = digestOf(sessionId, events);
-  const badge = sessionStatusBadge(status.state, waitsForPerson(status), lastError, status.after_limit);
+  const badge = sessionStatusBadge(status.state, waitsForPerson(status), lastError, status.unfinished);
   if (badge.state === "working") return { key: "skills.runs.running", tone: "working" };
   return badge.state === "stopped" ? { key: "skills.runs.failed", tone: "stopped" } : badge;
 }

@@ -84,8 +84,11 @@ export const StatusOutputSchema = z.object({
   pending_words: z.record(z.string(), z.string()).optional(),
   continuation: ContinuationProgressSchema.nullish(),
   auto_continue: z.literal(true).optional(),
-  /** An AI app's usage limit cut the work off: it resumes by itself once that is possible, or waits for the person. */
-  after_limit: z.enum(["resumes", "waits"]).optional(),
+  /**
+   * The session takes messages, but its AI app had no use left or was signed out: the work resumes by itself once that is
+   * possible, or waits for the person.
+   */
+  unfinished: z.enum(["resumes", "waits"]).optional(),
   continued_from: z
     .strictObject({ session_id: SessionIdSchema, request_id: ContinuationRequestIdSchema })
     .nullish(),
