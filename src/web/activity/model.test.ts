@@ -109,6 +109,14 @@ it("sorts a project by its latest work, also where that was put away", () => {
   expect(table({}, { ...RECORDS, sessions }).lines[0]).toMatchObject({ kind: "group", id: "site" });
 });
 
+it("lists the chats of a project by their latest work, to the minute", () => {
+  const working = (id: string, lastEventAt: number) => session(id, 0, { lastEventAt });
+  const sessions = [working("plan", 130_000), working("run", 170_000), working("mine", 180_000)];
+  const chats = sessions.map(({ id }) => chat(id, "shop"));
+  const sorted = table({}, { ...RECORDS, sessions, chats, gone: [] }).lines.map(({ id }) => id);
+  expect(sorted).toEqual(["shop", "mine", "plan", "run"]);
+});
+
 it("offers every project with chats, and keeps what is chosen among the options", () => {
   const names = ({ projects }: ReturnType<typeof table>) => projects.map(({ name }) => name);
   expect(names(table({ projectId: "site" }))).toEqual(["Shop", "Site", "Personal"]);

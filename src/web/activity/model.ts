@@ -191,6 +191,9 @@ export interface ActivityTableModel {
 const activityLastTime = ({ id, session }: ActivityRow): number =>
   session ? Math.max(session.createdAt, session.endedAt ?? 0, session.lastEventAt ?? 0) : sessionIdTime(id);
 
+/** As exact as it is shown, so that chats at work do not change places all the time. */
+const minuteOf = ({ at }: ActivityChatLine): number => Math.floor(at / 60_000);
+
 export function buildActivityTable(
   records: ActivityRecords,
   filters: ActivityFilters,
@@ -223,6 +226,7 @@ export function buildActivityTable(
     group.lines.push({ kind: "chat", id, ...about, badge, at, scheduled: records.scheduledIds.has(id) });
   }
   const shown = [...groups.values()].filter(({ lines }) => lines.length > 0);
+  for (const { lines } of shown) lines.sort((a, b) => minuteOf(b) - minuteOf(a));
   if (!unarchive)
     shown.sort((a, b) => b.at - a.at || a.project.id.localeCompare(b.project.id, filters.locale));
   const personal = { id: PERSONAL_GROUP_ID, name: personalName };
