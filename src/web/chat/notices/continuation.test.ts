@@ -74,6 +74,21 @@ it.each<[string, Partial<ChatContinuationState>, object | null]>([
     },
   ],
   [
+    "an app that is signed out",
+    { error: candidates({ codex: "not_logged_in" }), selection: SELECTION },
+    { extra: { track: "engines.signedOut.signIn" } },
+  ],
+  [
+    "an app that turns out to be signed out",
+    {
+      operation: {
+        ...failed("failed"),
+        failure: { code: "login_required", details: { harness: "codex" } },
+      } as ContinuationOperation,
+    },
+    { extra: { track: "engines.signedOut.signIn" } },
+  ],
+  [
     "an app that the person does not work with",
     { refusal: "selection", selection: SELECTION },
     {

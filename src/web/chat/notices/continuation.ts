@@ -1,8 +1,10 @@
 import { lacksAdapter } from "@mivo/shared/engines/adapter";
+import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { runnerFolderRefusal } from "@mivo/shared/runtime/protocol/errors";
 import type { Harness, RoutingCandidate } from "@mivo/shared/runtime/protocol/harness";
 import { featureOff } from "../../device/bridge";
+import { signInOffer } from "../../engines/actions/run-action";
 import { aiAppName } from "../../engines/apps/names";
 import { rateLimitFromError, rateLimitMessage } from "../../engines/apps/rate-limits";
 import { doubtUsageLimit } from "../../engines/apps/watch";
@@ -46,8 +48,16 @@ const NO_APP_KEYS: { readonly [Reason in RoutingCandidate["reason"]]?: MessageKe
   missing_capability: "chat.continuation.noApp.capability",
   not_logged_in: "engines.signedOut.body",
 };
+const SIGNED_OUT = NO_APP_KEYS.not_logged_in;
 const UNSELECTED = "chat.continuation.noApp.unselected";
 const UNCONNECTED = "chat.continuation.noApp.unconnected";
+
+/** Refusals that are about the AI apps which were to take over, and what they say of the one that they name. */
+const APP_REFUSALS: ReadonlyMap<string | undefined, RoutingCandidate["reason"] | undefined> = new Map([
+  ["no_harness_available", undefined],
+  ["login_required", "not_logged_in"],
+  ["harness_not_installed", "not_installed"],
+]);
 
 type Wanted = Pick<ChatContinuationState, "operation" | "refusal" | "error" | "selection">;
 type RefusalDetails = {
@@ -71,10 +81,11 @@ export function continuationNoApps(
   if (refusal === "selection")
     return asked.filter((harness) => !isChosen(harness)).map((harness) => ({ harness, key: UNSELECTED }));
 
-  const details: RefusalDetails | null | undefined =
-    error?.code === "no_harness_available" ? error.details : operation?.failure?.details;
+  const failure = error && APP_REFUSALS.has(error.code) ? error : operation?.failure;
+  const details: RefusalDetails | null | undefined = failure?.details;
   if (!details) return [];
-  const { harness: named, reason, candidates = [] } = details;
+  const { harness: named, candidates = [] } = details;
+  const reason = APP_REFUSALS.get(failure?.code) ?? details.reason;
   const refused =
     named !== undefined && reason !== undefined
       ? [{ id: named, eligible: false, reason: reason as RoutingCandidate["reason"] }]
@@ -118,7 +129,7 @@ export function continuationStatus(
   if (phase === "cancelled" && !refusal && !error) return null;
   if (code === "cwd_not_allowed") return { ...FAILED, detail: "errors.command.cwd_not_allowed.body" };
   if (lacksFolder(state)) return { ...FAILED, detail: "chat.continuation.folderMissing.body" };
-  if (refusal === "selection" || code === "no_harness_available") {
+  if (refusal === "selection" || APP_REFUSALS.has(code)) {
     const noApps = continuationNoApps(state, choice, harnesses);
     const detail = isQuota ? "chat.continuation.quota.unavailable" : "newChat.noEnabled.body";
     return { ...FAILED, detail, ...(noApps.length > 0 && { noApps }) };
@@ -142,6 +153,8 @@ interface BannerContext {
   readonly canChoose?: boolean;
   readonly choice?: EngineChoice;
   readonly harnesses?: readonly Harness[];
+  /** The person chose another AI app, and the chat stays with its own where that fails. */
+  readonly choseApp?: { readonly wanted: string; readonly current: string } | null;
 }
 
 export function continuationBanner(
@@ -152,7 +165,7 @@ export function continuationBanner(
   const { agent, folder, retry, choice = null, harnesses } = context;
   const status = state && continuationStatus(state, choice, harnesses);
   if (!status) return null;
-  const { tone, noApps = [] } = status;
+  const { tone } = status;
   const again: BannerAction | undefined = retry && {
     label: text("chat.continuation.retry"),
     track: "chat.continuation.retry",
@@ -166,13 +179,16 @@ export function continuationBanner(
 
   const lacksFolders = featureOff("nativePicker") || featureOff("trust");
   const isHidden = status.detail === "errors.command.cwd_not_allowed.body" && lacksFolders;
-  const title = text(status.message);
+  const chosen = tone === "error" ? context.choseApp : null;
+  const title = chosen
+    ? text("chat.switchFailed.title", { engine: aiAppName(chosen.wanted) })
+    : text(status.message);
   const extra = waysOut(state, status, text, context);
   return {
     tone,
     title,
     icon: status.retry ? "triangle-alert" : "clock",
-    ...(!isHidden && { detail: detailText(status, noApps, text, agent, folder) }),
+    ...(!isHidden && { detail: detailText(status, text, context, chosen) }),
     ...(isReported(state, tone) && { report: { title, code: "no_harness_available", key: status.message } }),
     ...(!isHidden && status.retry && again && { action: again }),
     ...(extra && { extra }),
@@ -188,22 +204,21 @@ function isReported(
 }
 
 function detailText(
-  { detail }: ContinuationNotice,
-  noApps: readonly NoApp[],
+  { detail, noApps = [] }: ContinuationNotice,
   text: Text,
-  agent: string,
-  folder: string | undefined,
+  { agent, folder = text("errors.command.cwd_not_allowed.thisFolder") }: BannerContext,
+  chosen: BannerContext["choseApp"],
 ): string {
-  if (noApps.length > 0) {
-    const sentences = noApps.map(({ harness, key }) => {
-      const values = { engine: aiAppName(harness), agent };
-      if (key !== "engines.signedOut.body") return text(key, values);
-      const title = text("engines.signedOut.title", values);
-      return featureOff("engineSetup") ? title : `${title} ${text(key, values)}`;
-    });
-    return [...new Set(sentences)].join("\n");
-  }
-  const body = text(detail, { agent, folder: folder ?? text("errors.command.cwd_not_allowed.thisFolder") });
+  const stays = chosen && text("chat.switchFailed.body", { agent, current: aiAppName(chosen.current) });
+  const sentences = noApps.map(({ harness, key }) => {
+    const values = { engine: aiAppName(harness), agent };
+    if (key !== SIGNED_OUT) return text(key, values);
+    const title = text("engines.signedOut.title", values);
+    return stays || featureOff("engineSetup") ? title : `${title} ${text(key, values)}`;
+  });
+  if (sentences.length > 0) return [...new Set(sentences), ...(stays ? [stays] : [])].join("\n");
+  if (stays && detail !== "errors.command.cwd_not_allowed.body") return stays;
+  const body = text(detail, { agent, folder });
   return detail === "newChat.noEnabled.body" ? `${text("newChat.noEnabled.title")}. ${body}` : body;
 }
 
@@ -215,6 +230,12 @@ function waysOut(
 ): BannerAction | null {
   const inSettings = noApps.find(({ key }) => key === UNSELECTED || key === UNCONNECTED);
   if (inSettings && !featureOff("engineSettings")) return openEngineAction(text, inSettings.harness);
+  const signedOut = noApps.find(({ key }) => key === SIGNED_OUT);
+  const engine = EngineIdSchema.safeParse(signedOut?.harness).data;
+  if (engine && !featureOff("engineSetup")) {
+    const { label, start } = signInOffer(engine);
+    return { label: text(label), track: label, variant: "secondary", onClick: start };
+  }
   const needsOther = noApps.some(
     ({ key }) => key === "chat.continuation.noApp.missing" || key === "chat.continuation.noApp.capability",
   );
@@ -261,14 +282,18 @@ export function useContinuationBanner(chatId: string, context: ChatContext): Con
   const state = isOutdated ? null : known;
   const start = state?.selection ?? chat.pending_continuation?.start;
   const reason = (state?.operation ?? start)?.reason;
+  const isChosen =
+    reason === "manual" && state?.refusal !== "selection" && start?.destination_folder === undefined;
+  const wanted = isChosen ? start?.harness : null;
+  const { agent, engine } = context;
   const banner = continuationBanner(state, i18n.text, {
     ...context,
     ...(canRetryChatContinuation(chatId) && { retry: () => void tryAgain(chatId, start?.harness) }),
     canChoose: canChooseChatContinuation(chat, state),
     choice: engines,
     harnesses,
+    choseApp: wanted && wanted !== engine && !lacksFolder(state) ? { wanted, current: engine } : null,
   });
-  const { agent } = context;
   if (banner?.tone === "error") {
     const project = lacksFolder(state) && start?.destination_folder === undefined && chatProject(chatId);
     if (project && banner.action) {
@@ -279,22 +304,14 @@ export function useContinuationBanner(chatId: string, context: ChatContext): Con
     const failure = state?.error ?? state?.operation?.failure;
     const limit = failure && limitOf(failure);
     const limited = limit && rateLimitFromError(limit, harnesses, "continuation");
-    const isOtherApp =
-      reason === "manual" && state?.refusal !== "selection" && start?.destination_folder === undefined;
-    const wanted = isOtherApp ? start?.harness : null;
-    const { engine } = context;
-    if (limited && (!wanted || wanted === engine))
-      return {
-        banner: { ...banner, ...rateLimitMessage(i18n, agent, limited, "continue"), icon: "clock" },
-        switching,
-      };
-    if (!wanted || lacksFolder(state) || (!limited && OWN_WORDS.has(failure?.code ?? "")))
-      return { banner, switching };
-    if (wanted !== engine) {
-      const title = i18n.text("chat.switchFailed.title", { engine: aiAppName(wanted) });
-      const detail = i18n.text("chat.switchFailed.body", { agent, current: aiAppName(engine) });
-      return { banner: { ...banner, title, detail }, switching };
+    const isSameApp = wanted === engine;
+    if (limited && (!wanted || isSameApp)) {
+      const message = rateLimitMessage(i18n, agent, limited, "continue");
+      return { banner: { ...banner, ...message, icon: "clock" }, switching };
     }
+    const { code } = failure ?? {};
+    if (!isSameApp || lacksFolder(state) || code === "cwd_not_allowed" || APP_REFUSALS.has(code))
+      return { banner, switching };
     const nameOf = (model: string | null | undefined) =>
       model ? modelName(engine, model) : i18n.text("engines.modelDefault");
     const title = i18n.text("chat.modelFailed.title", { model: nameOf(start?.model) });
@@ -304,14 +321,11 @@ export function useContinuationBanner(chatId: string, context: ChatContext): Con
   const reached = switching && reason === "quota" ? findRateLimitNotice(context.events) : null;
   // What the person chose to do shows with the coworker's work.
   if (!reached) return { banner: reason === "manual" ? null : banner, switching };
-  const engine = aiAppName(reached.payload.harness);
-  const title = i18n.text("errors.engine.rateLimited.title", { engine, agent });
+  const limited = aiAppName(reached.payload.harness);
+  const title = i18n.text("errors.engine.rateLimited.title", { engine: limited, agent });
   const detail = i18n.text("chat.continuation.progress.body");
   return { banner: { tone: "neutral", title, detail, icon: "clock" }, switching };
 }
-
-/** Failures that say more than that the chat is still where it was. */
-const OWN_WORDS: ReadonlySet<string> = new Set(["cwd_not_allowed", "no_harness_available"]);
 
 const limitOf = (failure: { readonly code: string; readonly details?: unknown }): RuntimeErrorData | null =>
   failure.code === "no_harness_available"

@@ -23,7 +23,7 @@ import { findHarness, getHarnesses } from "../../stores/harnesses";
 import { getSessionModels } from "../../stores/models";
 import { findChat } from "../../stores/records";
 import { getSessionStatus } from "../../stores/sessions";
-import { useErrorToast } from "../../ui/toasts";
+import { showErrorToast, useErrorToast } from "../../ui/toasts";
 import { switchChatEngine } from "../delivery/continuation/choose";
 import { canChooseChatContinuation } from "../delivery/continuation/rules";
 import { states } from "../delivery/continuation/store";
