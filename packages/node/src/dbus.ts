@@ -34,13 +34,16 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-function openSocket(address: string): Socket {
+/** Where a bus of this address listens: a file, or a name without one, which begins with "\0". */
+export function busSocket(address: string): string {
   const [first = ""] = address.split(";");
   const parts = first.replace(/^unix:/, "").split(",");
   const values = new Map(parts.map((part) => part.split("=", 2) as [string, string]));
   const path = values.get("path");
-  return connect(path === undefined ? `\0${values.get("abstract") ?? ""}` : decodeURIComponent(path));
+  return path === undefined ? `\0${values.get("abstract") ?? ""}` : decodeURIComponent(path);
 }
+
+const openSocket = (address: string): Socket => connect(busSocket(address));
 
 /** Where the programs of the person's desktop talk to each other; null where there is no such place. */
 export function sessionBusAddress({

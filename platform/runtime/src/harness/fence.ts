@@ -125,7 +125,10 @@ async function beginFence(
   // They are there from the start on, so that what is made in them later can be seen.
   for (const [, path] of shared) mkdirSync(path, { recursive: true, mode: 0o700 });
   const starts = async (words: readonly string[]) => (await tryFence(words))?.code === 0;
-  const [closed, isShown] = await Promise.all([closeWaysOut(runtimeFolder, starts), canShow(home, missing)]);
+  const [closed, isShown] = await Promise.all([
+    closeWaysOut(runtimeFolder, fenced.environment, starts),
+    canShow(home, missing),
+  ]);
   const shown = isShown ? home : [];
   const reopened = works.filter((path) => isClosedBy(shown, path)).map((path) => ["--bind", path] as const);
   const whole = { own, shared, works, home: [...shown, ...reopened], closed: closed ?? [] };

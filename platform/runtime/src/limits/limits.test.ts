@@ -298,6 +298,8 @@ it.skipIf(!hasFence)(
         join(home, name),
       ),
       ...[".claude/settings.json", ".codex/config.toml"].map((name) => join(home, name)),
+      // Whoever can talk to the programs there presses their buttons.
+      `${home}/.cache/at-spi/bus`,
     ];
     const tries = [...may, ...mayNot].map((path) => `echo written >> ${path}`);
     writeFileSync(join(work, "try.sh"), [...tries, `ls ${own} ${own}/attachments`].join("\n"));
