@@ -30,9 +30,8 @@ const SHARED: readonly Mount[] = [
   ["--ro-bind", "connectors"],
   ["--ro-bind", "engines"],
   ["--ro-bind", LOOKS],
-  // What these keep there they write themselves.
+  // It keeps its conversations there.
   ["--bind", "engines/codex"],
-  ["--bind", "engines/opencode"],
 ];
 
 /** Where coworkers work. */
@@ -195,6 +194,8 @@ function wordsAround(
     "--tmpfs",
     own,
     ...shared.flatMap(mounted),
+    // An AI app of Mivo's own obeys what lies there, whichever coworker it works for.
+    ...home.filter(([how, path]) => how === "--ro-bind" && isShared(path)).flatMap(mounted),
     ...works.filter(isShared).flatMap(inPlace),
     "--remount-ro",
     own,

@@ -1,4 +1,4 @@
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { RuntimeContext } from "../context";
 import { isFolder, isRealFolder, makeCoworkerFolder } from "../folders/own-folders";
@@ -93,7 +93,7 @@ export async function fenceOf(
   const folders = [...limited, ...hidden.filter((folder) => !isIn(limited, folder))];
   const runsLater = whatRunsLater(environment);
   const open = [...works, ...connectorFolders.map(realPath).filter((path) => !runsLater(path))];
-  const home = isHomeOpen ? [] : fencedHome(environment, open);
+  const home = isHomeOpen ? [] : fencedHome(environment, join(directory, "engines"), open);
   return makeFence({ folders, home, works, held: plan.held, ...around });
 }
 
@@ -109,7 +109,7 @@ export async function fenceForLooks(
   );
   return makeFenceForLooks({
     folders,
-    home: fencedHome(environment, []),
+    home: fencedHome(environment, join(runtimeFolder, "engines"), []),
     works: [],
     ...around,
   });

@@ -1,20 +1,24 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
-import { delimiter, dirname, isAbsolute, join } from "node:path";
+import { basename, delimiter, dirname, isAbsolute, join } from "node:path";
 import { isFolder } from "../folders/own-folders";
 import { isWithin } from "../folders/work-folders";
 import { type Environment, findCommand } from "../harness/environment";
 import type { Mount } from "../harness/fence";
+import { behindLinks, readByShells, wholeOf } from "./programs-in-home";
 import { entriesOf, realPath } from "./real-path";
 import { OBEYED_IN_HOME, whatRunsLater } from "./runs-later";
 
 // What runs later, outside every fence, can only be read in one. Much of that lies in the person's home folder itself, or
 // would lie there under a name that is not taken yet. So nothing there changes but what is in its folders.
 
+const words = (text = ""): readonly string[] => text.split(" ").filter(Boolean);
+
 /** Whatever is put there starts by itself or in another program's place, so they are there to be closed. */
 const STARTS = [
   ".config/autostart",
   ".config/environment.d",
+  ".config/plasma-workspace/env",
   ".config/systemd",
   ".local/bin",
   ".local/share/applications",
@@ -39,6 +43,12 @@ const NEEDED: Readonly<Record<string, string>> = {
   bun: ".bun",
 };
 
+/** Many programs keep something in these. */
+const SHARED: ReadonlySet<string> = new Set([
+  ...[...MIXED, ".cache", ".local/state", ".bun/install"],
+  ...[...Object.values(NEEDED), ...Object.keys(OBEYED_IN_HOME)].flatMap(words),
+]);
+
 /** Where the person has put such folders. */
 const PLACES = [
   "XDG_CACHE_HOME",
@@ -47,8 +57,6 @@ const PLACES = [
   "XDG_STATE_HOME",
   ...Object.values(OBEYED_IN_HOME).flatMap(({ variable }) => variable ?? []),
 ];
-
-const words = (text = ""): readonly string[] => text.split(" ").filter(Boolean);
 
 function make(path: string, text: string | null = null): void {
   if (existsSync(path)) return;
@@ -60,7 +68,8 @@ function make(path: string, text: string | null = null): void {
   }
 }
 
-function makeWhatIsNeeded(home: string, environment: Environment): void {
+function makeWhatIsNeeded(home: string, engines: string, environment: Environment): void {
+  make(join(engines, "codex"));
   for (const name of [...STARTS, ".cache", ".local/state"]) make(join(home, name));
   for (const path of PLACES.map((name) => environment[name] ?? ""))
     if (isAbsolute(path) && isWithin(home, realPath(path))) make(path);
@@ -71,30 +80,50 @@ function makeWhatIsNeeded(home: string, environment: Environment): void {
   }
 }
 
-/** How a fence shows the person's home. `works`: the real folders where the coworker works, which stay open. */
-export function fencedHome(environment: Environment, works: readonly string[]): readonly Mount[] {
+/**
+ * How a fence shows the person's home. `engines`: where AI apps have folders of Mivo's own; `works`: the real folders where
+ * the coworker works, which stay open.
+ */
+export function fencedHome(
+  environment: Environment,
+  engines: string,
+  works: readonly string[],
+): readonly Mount[] {
   const home = realPath(environment.HOME || homedir());
   if (home === dirname(home) || !isFolder(home)) return [];
-  makeWhatIsNeeded(home, environment);
+  makeWhatIsNeeded(home, engines, environment);
 
   const mixed = Object.entries(OBEYED_IN_HOME).flatMap(([name, { variable = "", ...own }]) => {
-    const folder = realPath(environment[variable] || join(home, name));
-    if (!isFolder(folder)) return [];
-    for (const file of words(own.files)) make(join(folder, file), file.endsWith(".json") ? "{}\n" : "");
-    for (const inner of words(own.folders)) make(join(folder, inner));
-    const names = words(`${own.files} ${own.folders} ${own.found}`);
-    return [{ folder, obeyed: names.map((one) => join(folder, one)) }];
+    // Which of them an app uses may change with the next sign-in.
+    const places = [join(home, name), environment[variable] ?? "", join(engines, name.slice(1))];
+    return [...new Set(places.filter(isFolder).map(realPath))].map((folder) => {
+      for (const file of words(own.files)) make(join(folder, file), file.endsWith(".json") ? "{}\n" : "");
+      for (const inner of words(own.folders)) make(join(folder, inner));
+      const names = words(`${own.files} ${own.folders} ${own.found}`);
+      return { folder, obeyed: names.map((one) => join(folder, one)) };
+    });
   });
   const isMixed = (path: string) => mixed.some(({ folder }) => folder === path);
   const runsLater = whatRunsLater(environment);
   const below = (name: string) => entriesOf(join(home, name)).map((entry) => join(home, name, entry.name));
-  const programs = (environment.PATH ?? "").split(delimiter).filter(isAbsolute);
+  const programs = ["~/.local/bin", ...(environment.PATH ?? "").split(delimiter)]
+    .map((path) => path.replace(/^~/, home))
+    .filter((path) => isAbsolute(path) && isWithin(home, realPath(path)));
+  // Beside its programs pnpm keeps what all projects share.
+  const packages = programs
+    .filter((path) => basename(path) === "pnpm")
+    .map((path) => join(realPath(path), "store"));
+  for (const path of packages) make(path);
+  const further = [...behindLinks(programs), ...readByShells(home, environment)]
+    .filter((path) => isWithin(home, path))
+    .map((path) => wholeOf(path, home, SHARED));
   const isWork = works.some((folder) => isWithin(folder, home));
   // Whoever works in the whole home has not been given what runs later there.
   const projects = works.filter((folder) => !isWithin(folder, home));
   const closed = [
     ...["", ...MIXED].flatMap(below).filter((path) => runsLater(path)),
-    ...programs.filter((path) => isWithin(home, realPath(path))),
+    ...programs,
+    ...further,
     ...mixed.flatMap(({ obeyed }) => obeyed),
   ]
     .filter((path) => existsSync(path))
@@ -112,5 +141,6 @@ export function fencedHome(environment: Environment, works: readonly string[]): 
   return [
     ...(isWork ? [] : [["--ro-bind", home] as const, ...open.map((path) => ["--bind", path] as const)]),
     ...[...new Set(closed)].filter(isOpen).map((path) => ["--ro-bind", path] as const),
+    ...packages.map((path) => ["--bind", path] as const),
   ];
 }

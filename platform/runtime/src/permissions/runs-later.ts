@@ -9,14 +9,16 @@ const RUNS_LATER = {
     opencode.jsonc .config/opencode .antigravity .gemini .agent .agents .vibe .config/vibe`,
   shells: `.bashrc .bash_profile .bash_login .bash_logout .bash_aliases .profile .zshrc .zshenv .zprofile .zlogin .zlogout
     .kshrc .envrc .inputrc .config/fish .config/powershell .config/zsh microsoft.powershell_profile.ps1
-    .tmux.conf .config/tmux .screenrc`,
+    .tmux.conf .config/tmux .screenrc .config/starship.toml .config/direnv .local/share/direnv .config/mise .config/kitty
+    .config/alacritty .config/wezterm .config/ghostty`,
   "programs by their names": ".local/bin .cargo/bin .bun/bin .deno/bin .npm-global/bin",
   git: `.git/hooks .git/config .git/config.worktree .git/info/attributes .git/modules .git/worktrees .gitconfig
     .config/git .husky .githooks`,
   editors: `.vscode .config/code .config/vscodium .idea .zed .config/zed .vimrc .gvimrc .vim .exrc .nvimrc .nvim.lua
-    .config/nvim .emacs .emacs.d .config/emacs .dir-locals.el .nanorc .config/helix`,
+    .config/nvim .local/share/nvim .emacs .emacs.d .config/emacs .dir-locals.el .nanorc .config/helix`,
   "the person's session": `.ssh .xprofile .xinitrc .xsession .xsessionrc .pam_environment .config/autostart
     .config/environment.d .config/systemd .local/share/systemd .local/share/applications .local/share/dbus-1
+    .config/plasma-workspace .config/openbox .config/i3 .config/sway .config/hypr .config/dconf .local/share/gnome-shell
     library/launchagents spool/cron`,
   "everyday programs":
     ".npmrc .yarnrc.yml .curlrc .config/curlrc .wgetrc .digrc .netrc .pypirc .gdbinit .lldbinit .jq .config/pip",
@@ -41,25 +43,28 @@ interface OwnFolder {
 export const OBEYED_IN_HOME: Readonly<Record<string, OwnFolder>> = {
   ".claude": {
     variable: "CLAUDE_CONFIG_DIR",
-    files: "settings.json",
-    folders: "agents commands hooks plugins skills",
-    found: "CLAUDE.md output-styles",
+    files: "settings.json CLAUDE.md",
+    folders: "agents commands hooks plugins rules skills",
+    found: "local output-styles",
   },
   ".codex": {
     variable: "CODEX_HOME",
-    files: "config.toml",
+    files: "config.toml AGENTS.md AGENTS.override.md",
     folders: "hooks plugins prompts rules",
-    found: "hooks.json skills AGENTS.md",
+    found: "hooks.json skills",
   },
   ".copilot": {
     variable: "COPILOT_HOME",
-    files: "",
-    folders: "agents hooks installed-plugins skills",
-    found: "settings.json mcp-config.json copilot-instructions.md",
+    files: "copilot-instructions.md",
+    folders: "agents hooks installed-plugins instructions skills",
+    found: "settings.json mcp-config.json",
   },
   ".cursor": { files: "", folders: "commands hooks rules", found: "mcp.json hooks.json extensions" },
   ".gemini": { files: "", folders: "commands hooks extensions", found: "settings.json GEMINI.md" },
   ".vibe": { files: "", folders: "agents skills tools", found: "config.toml prompts" },
+  ".cargo": { files: "", folders: "", found: "config config.toml" },
+  ".docker": { files: "", folders: "cli-plugins" },
+  ".gradle": { files: "", folders: "init.d", found: "init.gradle init.gradle.kts" },
   ".ssh": { files: "config authorized_keys", folders: "", found: "rc environment config.d conf.d" },
 };
 
