@@ -461,4 +461,12 @@ it("judges the tools of connectors by their names, and by the files that they ar
     "refuse",
   );
   expect(verdict("secret", "mcp__mail__send_message", { text: "Hello" }, served)).toBe("pass");
+  const terminal = { server: "terminal", name: "run" };
+  const lines = ["cat secret/key.txt", "sh unknown.sh", "ls -l", "list"];
+  expect(lines.map((command) => verdict("secret", "mcp__terminal__run", { command }, terminal))).toEqual([
+    "refuse",
+    "ask",
+    "pass",
+    "pass",
+  ]);
 });

@@ -142,10 +142,28 @@ export function effectsOf(
     ? []
     : (TOOLS.find(([names]) => names.test(tool)) ?? []);
   const known = { HOME: homedir(), ...environment, PWD: cwd };
-  const effects = read
-    ? read(fields, cwd, known, visited)
-    : { ...whatIsNamed(fields, cwd), isOpaque: served === null };
-  return { ...noEffects(), ...effects, kind };
+  if (read) return { ...noEffects(), ...read(fields, cwd, known, visited), kind };
+  const named = { ...noEffects(), ...whatIsNamed(fields, cwd), isOpaque: served === null, kind };
+  return served ? withCommand(named, fields, cwd, known) : named;
+}
+
+/** Connectors run commands, too. A single word may be the name of anything that they do. */
+function withCommand(
+  effects: CallEffects,
+  { command, cmd, script }: Fields,
+  cwd: string,
+  environment: Readonly<Record<string, string | undefined>>,
+): CallEffects {
+  const line = [command, cmd, script].find((text) => typeof text === "string")?.trim();
+  if (!line) return effects;
+  const run = readShellLine(line, [cwd], environment);
+  return {
+    ...effects,
+    touches: [...effects.touches, ...run.touches],
+    commands: [...run.commands],
+    hosts: [...effects.hosts, ...run.hosts],
+    isOpaque: run.isOpaque && /\s/.test(line),
+  };
 }
 
 /** A tool of someone else's may read or change every file, and open every page, whose name it is given. */
