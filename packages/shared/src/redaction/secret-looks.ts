@@ -38,6 +38,8 @@ const LONG_WORD = /[A-Za-z0-9](?:[\w-]|[.~$|](?=\w)){19,}(?:[+/=]+[\w-]*)*/g;
 const READABLE =
   /^(?:sha\d*|md5|digest|hash|rev|commit|build|integrity|id|req|request|msg|prt|toolu|call|chatcmpl|resp|run|task|thread|ses|session|event|trace|span|container|file)[-_.]/i;
 const BEHIND_PREFIX = /^[A-Za-z][A-Za-z0-9]{0,11}[-_.~$|](.{20,})$/s;
+/** Builds put a digest into the names of such files, by which an error tells where it arose. */
+const PROGRAM_FILE = /\.(?:[cm]?[jt]sx?|css|map|wasm|node|py)$/;
 /** Where letters and digits, or small and capital letters, change as they do not in names that people make. */
 const CHANGE = /[A-Za-z](?=\d)|\d(?=[A-Za-z])|[a-z](?=[A-Z](?![a-z]))/g;
 
@@ -49,11 +51,14 @@ export const replaceRandomWords = (text: string, marker: string): string =>
   text.replace(LONG_WORD, (word: string, at: number) => {
     // The letter of an escaped line break or tab belongs to the escape.
     const letter = text[at - 1] === "\\" && /^[nrt]/.test(word) ? word.slice(0, 1) : "";
-    return isRandom(word.slice(letter.length)) ? letter + marker : word;
+    if (PROGRAM_FILE.test(word)) return word;
+    const [ending = ""] = FILE_ENDING.exec(word) ?? [];
+    const name = word.slice(letter.length, word.length - ending.length);
+    return isRandom(name) ? letter + marker + ending : word;
   });
 
 function isRandom(word: string): boolean {
-  if (FILE_ENDING.test(word) || READABLE.test(word)) return false;
+  if (READABLE.test(word)) return false;
   const rest = word.replace(UUID, "");
   const body = BEHIND_PREFIX.exec(rest)?.[1];
   if (body !== undefined && isMixed(body, 17, 7)) return true;

@@ -59,6 +59,8 @@ const VENDOR_KEY = new RegExp(
     String.raw`whsec_[\w-]{16,}\b`,
     String.raw`${startOfWord("[srp]k[_-]")}[\w-]{8,}`,
     String.raw`gh[pousr]_[A-Z0-9]{20,}\b`,
+    String.raw`gl(?:pat|rt|dt|cbt|ptt|ft|soat|agent|imt)-[\w-]{20,}`,
+    String.raw`(?:HRKU|NRAK)-[A-Z0-9-]{27,}\b`,
     String.raw`github_pat_\w{20,}\b`,
     AWS_KEY_ID.source,
     String.raw`AIza[\w-]{35}\b`,

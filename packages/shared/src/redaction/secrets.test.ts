@@ -84,6 +84,8 @@ const keys = [
   ["dop_v1", "_", "3f9a7c1b2d4e5f60a1b23f9a7c1b2d4e3f9a7c1b2d4e5f60a1b23f9a7c1b2d4e"],
   ["123456789", ":", "AAx7Fq2Lm9Rt4Vb8Nc3Wd6Kp1Hs5Jg0Zyx7F"],
   ["mvh", "_", "x7Fq2Lm9Rt4Vb8Nc3Wd6Kp1Hs5Jg0Zyx7Fq2Lm9Rt4V"],
+  ["glrt", "-", "xqFLmRtVbNcWdKpHsJgZ"],
+  ["HRKU", "-", "3f9a7c1b-2d4e-5f60-a1b2-3f9a7c1b2d4e"],
   ["EAA", "Mx7Fq2Lm9Rt4Vb8Nc3Wd6Kp1Hs5Jg0Zy"],
 ];
 
@@ -93,7 +95,8 @@ describe.each(roads)("on its way out in %s", (_road, scrub) => {
   });
 
   it.each(keys)("hides a key that begins with %s", (...parts) => {
-    for (const text of writtenForms(`refused\n${parts.join("")} as a key`))
+    const key = parts.join("");
+    for (const text of writtenForms(`refused\n${key} as a key, not /keys/${key}.txt`))
       expect(scrub(text)).not.toContain(parts.at(-1)?.slice(-8));
   });
 
