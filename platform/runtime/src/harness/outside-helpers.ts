@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import type { Socket } from "node:net";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { busSocket, sessionBusAddress } from "@mivo/node/dbus";
 import { isFolder } from "../folders/own-folders";
 import { type Child, startChild } from "./child";
@@ -23,10 +23,12 @@ const SOCKETS = join("/run/user", user);
 const busOf = (environment: Environment): string =>
   busSocket(sessionBusAddress(environment) ?? `unix:path=${SOCKETS}/bus`);
 
-/** Where programs let others press their buttons, for people who cannot see or use a mouse. */
-function buttonsIn({ XDG_RUNTIME_DIR, XDG_CACHE_HOME, HOME }: Environment): readonly string[] {
-  const around = XDG_RUNTIME_DIR || XDG_CACHE_HOME || join(HOME || homedir(), ".cache");
-  return isFolder(around) ? [join(around, "at-spi")] : [];
+/** Where others can press a program's buttons, for people who cannot see or use a mouse, and type into any. */
+function handsIn({ XDG_RUNTIME_DIR, XDG_CACHE_HOME, HOME }: Environment): readonly string[] {
+  const cache = XDG_CACHE_HOME || join(HOME || homedir(), ".cache");
+  return [join(XDG_RUNTIME_DIR || cache, "at-spi"), join(cache, "ibus")].filter((path) =>
+    isFolder(dirname(path)),
+  );
 }
 
 /** Terminals of GNU Screen, which works only in a folder where everybody may write. */
@@ -110,7 +112,7 @@ export async function closeWaysOut(
 ): Promise<readonly string[] | null> {
   canBeApart ??= starts(APART);
   if (!(await canBeApart)) return null;
-  const late = [join("/tmp", `tmux-${user}`), ...buttonsIn(environment)];
+  const late = [join("/tmp", `tmux-${user}`), ...handsIn(environment)];
   try {
     // Whoever listens there later finds the folder as it would be made then.
     for (const folder of late) mkdirSync(folder, { recursive: true, mode: 0o700 });

@@ -308,8 +308,8 @@ it.skipIf(!hasFence)(
       // What AI apps obey, whoever they work for.
       ...[".claude/settings.json", ".claude/CLAUDE.md", ".codex/config.toml"].map((name) => join(home, name)),
       ...["codex/AGENTS.md", "opencode/x"].map((name) => join(own, "engines", name)),
-      // Whoever can talk to the programs there presses their buttons.
-      `${home}/.cache/at-spi/bus`,
+      // Whoever can talk to the programs there presses buttons and types in the person's place.
+      ...["at-spi", "ibus"].map((name) => `${home}/.cache/${name}/bus`),
     ];
     const tries = [...may, ...mayNot].map((path) => `echo written >> ${path}`);
     writeFileSync(join(work, "try.sh"), [...tries, `ls ${own} ${own}/attachments`].join("\n"));
