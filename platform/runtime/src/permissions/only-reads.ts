@@ -9,6 +9,11 @@ const READERS: ReadonlySet<string> = new Set(
   ),
 );
 
+/** Commands of git that tell of a repository; what its settings would have them run makes them opaque. */
+const GIT_READERS: ReadonlySet<string> = new Set(
+  "status log ls-files rev-parse describe shortlog".split(" "),
+);
+
 /** Go with them, and only work on words and on what they are given. */
 const TALKERS: ReadonlySet<string> = new Set("echo tr basename dirname seq date".split(" "));
 
@@ -21,7 +26,8 @@ export function onlyReads(
     const real = realPath(path);
     return folders.some((folder) => isWithin(folder, real));
   };
-  const isReader = ([program]: Effects["commands"][number]) => READERS.has(program ?? "");
+  const isReader = ([program, name]: Effects["commands"][number]) =>
+    program === "git" ? GIT_READERS.has(name ?? "") : READERS.has(program ?? "");
   const isTalk = ([program]: Effects["commands"][number]) => TALKERS.has(program ?? "");
   return (
     !isOpaque &&
