@@ -9,7 +9,9 @@ import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import type { ProcessMetric } from "../../../src/main/host";
+import { openDisplay } from "../../computer-use-driver/src/display";
 import { startTestScreen } from "../../computer-use-driver/src/testing-screen";
+import { numbersIn } from "../../computer-use-driver/src/windows";
 import { findChromium } from "./chromium";
 import { type ControlClient, connectControl } from "./control-client";
 
@@ -36,6 +38,7 @@ export function start(host) {
       setTimeout(app.quit, 300);
     });
   }
+  app.commandLine.appendSwitch("class", "tiny");
   scheme.registerPrivileged([{ scheme: "mivo", privileges: {} }]);
   channels.handle("echo", (_event, payload) => payload);
   channels.handle("who", (event) => event.senderFrame);
@@ -275,6 +278,32 @@ it.skipIf(process.platform !== "linux")(
       return [document.documentElement.lang, colorScheme, document.body.currentCSSZoom];
     });
     expect(look).toEqual(["nb-NO", "dark", 1.25]);
+
+    vi.stubEnv("DISPLAY", screen.variables.DISPLAY);
+    const { root, atom, property, close } = await openDisplay(() => {});
+    onTestFinished(close);
+    vi.unstubAllEnvs();
+    const seenByWindowManager = async () =>
+      Promise.all(
+        numbersIn(await property(root, "_NET_CLIENT_LIST")).map(async (id) => {
+          const [type] = numbersIn(await property(id, "_NET_WM_WINDOW_TYPE"));
+          return [
+            ...(await Promise.all(
+              ["_NET_WM_NAME", "WM_CLASS"].map(async (name) => String(await property(id, name))),
+            )),
+            type === (await atom("_NET_WM_WINDOW_TYPE_DIALOG")) ? "dialog" : "window",
+          ];
+        }),
+      );
+    // Chromium would call it after its address.
+    await page.evaluate(() => {
+      document.title = "";
+    });
+    await expect.poll(seenByWindowManager).toEqual([
+      ["Mivo", "tiny\0tiny\0", "window"],
+      ["Mivo", "tiny\0tiny\0", "dialog"],
+    ]);
+
     // The window is gone before the key is up.
     await dialog.keyboard.press("Escape").catch(() => {});
     expect(await answer).toEqual({ button: 1 });

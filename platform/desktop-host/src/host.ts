@@ -26,6 +26,7 @@ import { createClipboard, createPower, createPreferences, createShell, hasNetwor
 import { createTrays } from "./desktop/trays";
 import { createUpdater } from "./desktop/updater";
 import { createProcesses } from "./desktop/utility-processes";
+import { correctXWindows } from "./desktop/x-windows";
 import type { HostOptions } from "./options";
 import { createAddresses } from "./window/addresses";
 import { createChannels } from "./window/channels";
@@ -80,6 +81,10 @@ export async function createHost(options: HostOptions, program: string): Promise
       process.exit(exitCode);
     },
   });
+
+  /** How the desktop knows the application's windows, once that has settled it. */
+  const className = () =>
+    app.switches.find((entry) => entry.startsWith("--class="))?.slice("--class=".length) ?? "";
 
   /** Known once the application has settled its folders. */
   const profile = () => join(app.path("userData"), "browser");
@@ -138,7 +143,7 @@ export async function createHost(options: HostOptions, program: string): Promise
     environment: process.env,
     name: app.name,
     icon: join(app.resourcesPath, "icons", "icon.png"),
-    entry: () => app.switches.find((entry) => entry.startsWith("--class="))?.slice("--class=".length) ?? "",
+    entry: className,
     onEnd: (how, id) => notifications.end(how, id),
   });
   const notifications = createNotifications(desk, {
@@ -306,6 +311,14 @@ export async function createHost(options: HostOptions, program: string): Promise
     async launch() {
       if (app.hasEnded()) return;
       const opening = open();
+      if (hasDisplay && !process.env.WAYLAND_DISPLAY)
+        correctXWindows(process.env, {
+          name: app.name,
+          className: className(),
+          hosts: scheme.hosts(),
+        }).catch(() => {
+          // There is no X server on this computer: the windows stay as Chromium makes them.
+        });
       // Node loads its own with the first request. Chromium's start leaves the time for it.
       fetch("data:,").catch(() => {});
       use(await opening);

@@ -1,0 +1,79 @@
+import { openXServer, type XServer } from "./x-server";
+
+interface XWindowsOptions {
+  /** What the application is called, also where its page has no name yet. */
+  readonly name: string;
+  /** How the desktop knows the application's windows. */
+  readonly className: string;
+  /** Ends of the host names that Chromium could call a window after. */
+  readonly hosts: readonly string[];
+}
+
+/** A window manager may move, resize and close a dialog, and neither minimise nor maximise it. */
+const DIALOG_HINTS = [3, 2 | 4 | 32, 1, 0, 0];
+
+const NAMES = {
+  class: "WM_CLASS",
+  hints: "_MOTIF_WM_HINTS",
+  title: "_NET_WM_NAME",
+  over: "WM_TRANSIENT_FOR",
+  type: "_NET_WM_WINDOW_TYPE",
+  dialog: "_NET_WM_WINDOW_TYPE_DIALOG",
+  ofAtom: "ATOM",
+  ofWindow: "WINDOW",
+  ofText: "STRING",
+  ofUnicode: "UTF8_STRING",
+} as const;
+type Atoms = Readonly<Record<keyof typeof NAMES, number>>;
+
+/**
+ * Chromium calls a window after an address until its page has a name, and takes dialogs for windows like any other. Where an X
+ * server shows them, this tells the window manager better: most often before that has drawn them.
+ */
+export async function correctXWindows(
+  env: NodeJS.ProcessEnv,
+  { name, className, hosts }: XWindowsOptions,
+): Promise<void> {
+  const dialogs = new Set<number>();
+  let main = 0;
+
+  const isAddress = (title: string) =>
+    /^_(text\/html;|crx_)/.test(title) || hosts.some((end) => title.split("/")[0]?.endsWith(end));
+
+  const makeDialog = async (window: number) => {
+    dialogs.add(window);
+    server.write(window, atoms.type, atoms.ofAtom, [atoms.dialog]);
+    // Over a window that is out of sight it would be so, too.
+    if (await server.isVisible(main)) server.write(window, atoms.over, atoms.ofWindow, [main]);
+  };
+  const correct = async (window: number) => {
+    const [instance = "", group] = String(await server.read(window, atoms.class)).split("\0");
+    if (group !== className) return;
+    if (instance !== className) {
+      server.write(window, atoms.class, atoms.ofText, `${className}\0${className}\0`);
+      if (instance.startsWith("text_html")) main = window;
+      if (instance.startsWith("crx_")) await makeDialog(window);
+    }
+    if (dialogs.has(window) && (await server.read(window, atoms.hints))[0] !== DIALOG_HINTS[0])
+      server.write(window, atoms.hints, atoms.hints, DIALOG_HINTS);
+    if (isAddress(String(await server.read(window, atoms.title))))
+      server.write(window, atoms.title, atoms.ofUnicode, name);
+  };
+  // A window may be gone by the time that it is asked about.
+  const look = (window: number) => void correct(window).catch(() => {});
+  const begin = (window: number) => {
+    server.followProperties(window);
+    look(window);
+  };
+
+  const server: XServer = await openXServer(env, (event) => {
+    if (event.name === "created") begin(event.window);
+    else if ([atoms.class, atoms.hints, atoms.title].includes(event.property)) look(event.window);
+  });
+  const atoms = Object.fromEntries(
+    await Promise.all(Object.entries(NAMES).map(async ([key, name]) => [key, await server.atom(name)])),
+  ) as Atoms;
+  server.followChildren(server.root);
+  // On a busy computer Chromium's first window is there by now.
+  for (const window of await server.children(server.root)) begin(window);
+}
