@@ -21,6 +21,7 @@ export const NO_CHIPS: TranscriptChips = { newMessages: false, away: false };
 export const UNMOUNTED_SCROLL: TranscriptScroll = {
   node: null,
   following: true,
+  atStart: false,
   pauseFollowing: () => {},
   changed: () => {},
   resized: () => {},
@@ -85,6 +86,7 @@ export function createFollower(
   const scroll: TranscriptScroll = {
     node,
     following: true,
+    atStart: false,
     pauseFollowing(element) {
       awaitsRequest = false;
       if (element.scrollTop <= 0) return;
@@ -122,6 +124,7 @@ export function createFollower(
     scrolled() {
       const reachedTop = node.scrollTop <= 0 && lastTop > 0;
       lastTop = node.scrollTop;
+      if (lastTop > 0) scroll.atStart = false;
       if (isGliding && !isAtBottom()) return;
       // The browser moved the view by itself, as it does when the person zooms.
       if (scroll.following && sizeOf(node) !== seenSize) return jump();
@@ -144,6 +147,12 @@ export function createFollower(
       setTimeout(() => {
         isInteracting = false;
       });
+    },
+
+    /** Goes to the beginning, also of what is still to be loaded. */
+    goToStart() {
+      scroll.atStart = true;
+      node.scrollTo({ top: 0, behavior: "instant" });
     },
 
     /** Goes to the end and stays there. */

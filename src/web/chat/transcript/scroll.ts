@@ -39,6 +39,8 @@ export interface TranscriptScroll {
   readonly node: HTMLElement | null;
   /** The view stays at the end while more arrives. */
   following: boolean;
+  /** The person went to the beginning and is still there: what came before that belongs in view, too. */
+  atStart: boolean;
   /** The person moved towards the beginning. */
   readonly pauseFollowing: (element: Element) => void;
   /** Something arrived; `announce` offers the way there to a person who reads elsewhere. */

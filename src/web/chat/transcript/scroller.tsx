@@ -71,7 +71,7 @@ export function TranscriptScroller(props: TranscriptScrollerProps) {
     // The browser would go to where an end is taken to be before the turns there have been drawn.
     event.preventDefault();
     if (end === "End") follower?.glideToEnd();
-    else event.currentTarget.scrollTo({ top: 0, behavior: "instant" });
+    else follower?.goToStart();
   };
   const handleTouch = ({ nativeEvent }: TouchEvent) => {
     const before = touchY.current;

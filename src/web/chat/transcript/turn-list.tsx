@@ -113,7 +113,7 @@ function VirtualList({ scroll, ...props }: TurnListProps & { readonly scroll: Tr
       initialOffset: () => count * ESTIMATED_HEIGHT,
       observeElementRect: observeVisibleRect,
       scrollMargin,
-      anchorTo: olderAdded && focusKey === undefined ? "end" : "start",
+      anchorTo: olderAdded && focusKey === undefined && !scroll.atStart ? "end" : "start",
       rangeExtractor: useCallback((range: Range) => withFocused(range, focusedIndex), [focusedIndex]),
       directDomUpdates: true,
       directDomUpdatesMode: "position",
