@@ -10,7 +10,7 @@ import { BaseButton, Button } from "../ui/button";
 import { Icon } from "../ui/icon";
 import { LoadingLine } from "../ui/loading-line";
 import { SettingsDialog } from "../ui/settings-dialog";
-import { createProjectAndOpen } from "./create-project";
+import { createProjectAndOpen, projectOfFolder } from "./create-project";
 import { FolderBrowser } from "./folder-browser";
 import { folderBreadcrumb, folderName, useProjectSuggestions } from "./suggestions";
 import { ProjectSuggestionsList } from "./suggestions-list";
@@ -25,7 +25,14 @@ interface ChosenFolder {
 type Trouble =
   | { readonly kind: "folder"; readonly detail: MessageKey }
   | { readonly kind: "forbidden"; readonly folder: string }
+  | { readonly kind: "archived" }
   | { readonly kind: "failed" };
+
+const TROUBLES = {
+  forbidden: "newProject.saveFailed",
+  archived: "manage.failed",
+  failed: "newProject.createFailed",
+} as const;
 
 const FOLDER_TROUBLES: Readonly<Record<string, MessageKey>> = {
   not_folder: "errors.folder.notFolder",
@@ -47,17 +54,22 @@ export function NewProjectDialog({ onClose }: { readonly onClose: () => void }) 
 
 function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
   const { text } = useI18n();
-  const { suggestions, failed, loading } = useProjectSuggestions();
+  const { suggestions, failed, loading: isSearching } = useProjectSuggestions();
   const [chosen, setChosen] = useState<ChosenFolder | null>(null);
   const [wanted, setWanted] = useState<string | null>(null);
   const [trouble, setTrouble] = useState<Trouble | null>(null);
   const [isCreating, setIsCreating] = useState(false);
   const [isBrowsing, setIsBrowsing] = useState(false);
+  const [isAiming, setIsAiming] = useState(false);
   const hasPicker = !featureOff("nativePicker");
 
+  // What is found would move the buttons: it waits until the pointer has left them.
+  const loading = isSearching || isAiming;
   // Until the person says otherwise it is the folder that was used last; null where the filter has hidden theirs.
   const suggested = wanted === null ? suggestions[0] : suggestions.find(({ folder }) => folder === wanted);
   const folder = chosen ? chosen.path : suggested?.folder;
+  const known = projectOfFolder(folder)?.value;
+  const isArchived = known?.archived ?? false;
   const isLoading = loading && !chosen;
   const hasList = !loading && !chosen && suggestions.length > 0;
 
@@ -85,7 +97,7 @@ function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
     setIsCreating(true);
     const error = await createProjectAndOpen(folderName(folder), folder);
     if (error === null) return;
-    setTrouble(error === "forbidden" ? { kind: "forbidden", folder } : { kind: "failed" });
+    setTrouble(error === "forbidden" ? { kind: error, folder } : { kind: error });
     setIsCreating(false);
   }
 
@@ -121,7 +133,16 @@ function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
           {hasPicker && <span className="text-secondary text-small">{text("newProject.drop")}</span>}
         </BaseButton>
       )}
-      <div className="flex flex-wrap justify-end gap-space-8">
+      {known && isArchived && (
+        <p role="status" className="text-pretty text-secondary text-small">
+          {text("newProject.archived", { project: known.name })}
+        </p>
+      )}
+      <div
+        className="flex flex-wrap justify-end gap-space-8"
+        onPointerEnter={() => setIsAiming(isSearching)}
+        onPointerLeave={() => setIsAiming(false)}
+      >
         {(hasList || isLoading) && (
           <Button
             variant="secondary"
@@ -137,13 +158,13 @@ function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
         </Button>
         <Button
           variant="primary"
-          track="newProject.create"
+          track={isArchived ? "newProject.restore" : "newProject.create"}
           disabled={folder === undefined || folderName(folder) === ""}
           busy={isCreating}
           keepFocusWhileBusy
           onClick={() => void create()}
         >
-          {text("newProject.create")}
+          {text(isArchived ? "newProject.restore" : "newProject.create")}
         </Button>
       </div>
       {isBrowsing && (
@@ -218,7 +239,7 @@ function TroubleBanner({ trouble, onChoose }: TroubleBannerProps) {
     const report = { title, code: trouble.detail, key: "errors.folder.title" } as const;
     return <Banner {...common} title={title} detail={text(trouble.detail)} report={report} />;
   }
-  const key = trouble.kind === "forbidden" ? "newProject.saveFailed" : "newProject.createFailed";
+  const key = TROUBLES[trouble.kind];
   const title = text(`${key}.title`);
   return (
     <Banner

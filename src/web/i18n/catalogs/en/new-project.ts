@@ -27,6 +27,9 @@ export const EN_NEW_PROJECT = {
   "newProject.browser.choose": "Choose this folder",
   "newProject.browser.empty": "There are no folders in here.",
   "newProject.browser.noPlaces": "Mivo on your computer has no folders to show.",
+  "newProject.archived":
+    "This folder belongs to the project {project}, which is archived. Restore it to go on there.",
+  "newProject.restore": "Restore project",
   "newProject.saveFailed.title": "Couldn’t create the project",
   "newProject.saveFailed.body": "Choose this folder using Choose a folder, then create the project again.",
   "newProject.createFailed.title": "Couldn’t create the project",

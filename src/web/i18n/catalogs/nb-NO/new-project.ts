@@ -29,6 +29,9 @@ export const NB_NEW_PROJECT: Translation<typeof EN_NEW_PROJECT> = {
   "newProject.browser.choose": "Velg denne mappen",
   "newProject.browser.empty": "Det er ingen mapper her.",
   "newProject.browser.noPlaces": "Mivo på datamaskinen din har ingen mapper å vise.",
+  "newProject.archived":
+    "Mappen hører til prosjektet {project}, som er arkivert. Gjenopprett det for å fortsette der.",
+  "newProject.restore": "Gjenopprett prosjekt",
   "newProject.saveFailed.title": "Kunne ikke opprette prosjektet",
   "newProject.saveFailed.body": "Bruk Velg en mappe for å velge denne mappen, og opprett prosjektet på nytt.",
   "newProject.createFailed.title": "Kunne ikke opprette prosjektet",

@@ -29,6 +29,9 @@ export const PT_NEW_PROJECT: Translation<typeof EN_NEW_PROJECT> = {
   "newProject.browser.choose": "Escolher esta pasta",
   "newProject.browser.empty": "Não há pastas aqui.",
   "newProject.browser.noPlaces": "O Mivo no seu computador não tem pastas para mostrar.",
+  "newProject.archived":
+    "Esta pasta é do projeto {project}, que está arquivado. Restaure-o para continuar nele.",
+  "newProject.restore": "Restaurar projeto",
   "newProject.saveFailed.title": "Não foi possível criar o projeto",
   "newProject.saveFailed.body":
     "Use Escolher uma pasta para selecionar esta pasta e crie o projeto novamente.",
