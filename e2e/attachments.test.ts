@@ -68,35 +68,61 @@ it("answers a coworker's request for a file, without a word and over the end of 
   await expect.poll(() => card.count()).toBe(0);
 });
 
-it("says after a reload which file had not arrived, and holds the message until the person has decided", async () => {
+it("says which files went with a page that ended, sends without them, and takes them again", async () => {
   await composer().fill("files");
-  await choose({ "film.png": Buffer.from("nothing") });
-  await mivo.page.getByText("The file’s contents don’t match its format.").waitFor();
-  // Its name is kept with the draft, which takes a moment to be stored.
+  // The page ends in the very moment in which the file is chosen, and so do two of the same name.
+  await mivo.page
+    .getByLabel("Upload files")
+    .last()
+    .evaluate((input: HTMLInputElement) => {
+      const files = new DataTransfer();
+      for (const name of ["film.txt", "image.txt", "image.txt"])
+        files.items.add(new File([new Uint8Array(5_000_000)], name, { type: "text/plain" }));
+      input.files = files.files;
+      input.dispatchEvent(new Event("change", { bubbles: true }));
+      location.reload();
+    })
+    .catch(() => {});
+  await mivo.page.getByText("Mivo needs film.txt again").waitFor();
+  expect(await button("Remove image.txt").count()).toBe(2);
+  expect(await composer().inputValue()).toBe("files");
+  await send();
+  await mivo.page.getByText("No file came with your message.").waitFor();
+
+  await choose({ "film.txt": Buffer.from("A film") });
+  await ready().waitFor();
+  expect(await button("Remove film.txt").count()).toBe(1);
+  await button("Remove image.txt").first().click();
+  await button("Remove image.txt").click();
+  await composer().fill("files");
+  await send();
+  await mivo.page.getByText("the file film.txt, 6 bytes").waitFor();
+});
+
+it("waits for what another page brings, for as long as that lives", async () => {
+  await composer().fill("files of another page");
   const runtime = await connectRuntime(mivo.page);
   const draft = async () => {
     const { records } = await runtime.call("records_list", { collection: "drafts" });
     return (records as readonly StoredRecord[]).find(({ value }) =>
-      JSON.stringify(value).includes("film.png"),
+      JSON.stringify(value).includes("files of another page"),
     );
   };
   await expect.poll(draft).toBeDefined();
   const { id = "", value } = (await draft()) ?? {};
-  await mivo.page.reload();
-  await mivo.page.getByText("Mivo needs film.png again").waitFor();
-  expect(await composer().inputValue()).toBe("files");
-  expect(await button("Send").isEnabled()).toBe(false);
-  await button("Remove film.png").click();
-
-  // What another device of theirs brings is on its way.
-  const put = (arriving: readonly string[]) =>
-    runtime.call("records_put", { collection: "drafts", id, value: { ...(value as object), arriving } });
-  await expect.poll(draft).toBeUndefined();
-  await put(["phone.png"]);
-  await mivo.page.getByText("Waiting to upload").waitFor();
-  await put([]);
-  await mivo.page.getByText("Waiting to upload").waitFor({ state: "detached" });
+  const other = await mivo.page.evaluateHandle(() => {
+    const life = new AbortController();
+    const ended = new Promise((resolve) => life.signal.addEventListener("abort", resolve));
+    void navigator.locks.request("mivo.page:other", () => ended);
+    return life;
+  });
+  const arriving = [{ id: "1", name: "phone.png", page: "other" }];
+  await runtime.call("records_put", { collection: "drafts", id, value: { ...(value as object), arriving } });
   await runtime.client.close();
-  await send();
-  await mivo.page.getByText("No file came with your message.").waitFor();
+  await mivo.page.getByText("Waiting to upload").waitFor();
+  expect(await button("Send").isEnabled()).toBe(false);
+  await other.evaluate((life) => life.abort());
+  await mivo.page.getByText("Mivo needs phone.png again").waitFor();
+  expect(await button("Send").isEnabled()).toBe(true);
+  await button("Remove phone.png").click();
 });

@@ -159,6 +159,18 @@ it("keeps what the person has begun to answer, also when nobody waits for it any
   await said("Rather this").waitFor();
 });
 
+it("keeps a chosen answer over a reload", async () => {
+  const friday = button("Friday");
+  await write("question Which day? Monday, Friday");
+  await friday.evaluate((option: HTMLElement) => {
+    option.click();
+    location.reload();
+  });
+  await friday.and(mivo.page.getByRole("button", { pressed: true })).waitFor();
+  await button("Send").first().click();
+  await mivo.page.getByText("You chose Friday.").waitFor();
+});
+
 it("keeps an answer in the person's own words until it was sent", async () => {
   const answer = mivo.page.getByRole("textbox", { name: "Your answer" });
   await write("question Which date?");

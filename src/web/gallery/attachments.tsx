@@ -29,10 +29,10 @@ export function AttachmentSpecimens() {
       <div className="flex w-full max-w-measure flex-col gap-space-8">
         <AttachmentRow name="Plans" icon="folder" onRemove={none} />
         <AttachmentRow name="plan.pdf" icon="file" status="Ready" onRemove={none} />
-        {[...STATES, ...REFUSALS.map((refused) => ({ refused }))].map((state, id) => (
+        {[...STATES, ...REFUSALS.map((refused) => ({ refused }))].map((state) => (
           <AttachmentUploadRow
             key={JSON.stringify(state)}
-            upload={{ id, file: FILE, state, sent: 5 * MIB, limit: 6 * MIB }}
+            upload={{ id: "", file: FILE, state, sent: 5 * MIB, limit: 6 * MIB }}
             onCancel={none}
             onRetry={none}
             onReplace={none}

@@ -1,13 +1,14 @@
+import { DraftPartsSchema } from "@mivo/shared/records/draft";
 import { appScopeOf, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { z } from "zod";
 import { markReloadedFrom, showLoopGuard } from "../device/app-updated";
 import {
-  type KeptDraftTexts,
-  keepTexts,
+  draftsNotSavedYet,
+  type KeptDrafts,
+  keepDrafts,
   onUnsavedDrafts,
-  textsNotSavedYet,
-  unsavedDraftTexts,
+  unsavedDrafts,
 } from "../stores/drafts";
 import { recordsOwner } from "../stores/record-session";
 
@@ -15,11 +16,14 @@ import { recordsOwner } from "../stores/record-session";
 // composers is carried over.
 
 /** Whoever signs in next finds only their own. */
-const keptTextKey = (owner: RecordOwner) => `mivo.appUpdated.keptText:${appScopeOf(owner)}`;
+const keptDraftsKey = (owner: RecordOwner) => `mivo.appUpdated.keptText:${appScopeOf(owner)}`;
 
-const KeptTextsSchema = z.array(
-  z.tuple([z.string(), z.object({ text: z.string(), baseline: z.string().nullable() })]),
-);
+const KeptDraftSchema = z.object({
+  text: z.string(),
+  baseline: z.string().nullable(),
+  parts: DraftPartsSchema.optional(),
+});
+const KeptDraftsSchema = z.array(z.tuple([z.string(), KeptDraftSchema]));
 
 /** How long the Runtime has to take the drafts before they are kept here. */
 const SAVE_LIMIT_MS = 2000;
@@ -30,17 +34,17 @@ let isReloading = false;
 export async function reloadForUpdate(automatic: boolean): Promise<void> {
   if (isReloading) return;
   isReloading = true;
-  const isKept = await keepUnsentTexts();
+  const isKept = await keepUnsentDrafts();
   const isMarked = markReloadedFrom();
   if (automatic && !(isKept && isMarked)) showLoopGuard();
   else window.location.reload();
   isReloading = false;
 }
 
-async function keepUnsentTexts(): Promise<boolean> {
+async function keepUnsentDrafts(): Promise<boolean> {
   try {
     const limit = new Promise((resolve) => setTimeout(resolve, SAVE_LIMIT_MS));
-    storeTexts(await unsavedDraftTexts(limit));
+    storeDrafts(await unsavedDrafts(limit));
     return true;
   } catch (error) {
     reportHandledError(error, { site: "app_updated.save_drafts" });
@@ -48,19 +52,19 @@ async function keepUnsentTexts(): Promise<boolean> {
   }
 }
 
-function storeTexts(texts: KeptDraftTexts): void {
+function storeDrafts(drafts: KeptDrafts): void {
   const owner = recordsOwner();
   if (!owner) return;
-  if (texts.length > 0) sessionStorage.setItem(keptTextKey(owner), JSON.stringify(texts));
-  else sessionStorage.removeItem(keptTextKey(owner));
+  if (drafts.length > 0) sessionStorage.setItem(keptDraftsKey(owner), JSON.stringify(drafts));
+  else sessionStorage.removeItem(keptDraftsKey(owner));
 }
 
 /** Keeps the last words typed until the Runtime has them: a page that ends has no time left to send them. */
-export function keepTextsOverReload(): void {
+export function keepDraftsOverReload(): void {
   let isFull = false;
   onUnsavedDrafts(() => {
     try {
-      storeTexts(textsNotSavedYet());
+      storeDrafts(draftsNotSavedYet());
       isFull = false;
     } catch (error) {
       // A text too long to be kept here is so with every further letter.
@@ -73,12 +77,12 @@ export function keepTextsOverReload(): void {
 let isRestored = false;
 
 /** Gives the kept texts back to their drafts, once. They stay here as well until the Runtime has them. */
-export function restoreUnsentTexts(owner: RecordOwner): void {
+export function restoreUnsentDrafts(owner: RecordOwner): void {
   if (isRestored) return;
   isRestored = true;
   try {
-    keepTexts(KeptTextsSchema.parse(JSON.parse(sessionStorage.getItem(keptTextKey(owner)) ?? "[]")));
+    keepDrafts(KeptDraftsSchema.parse(JSON.parse(sessionStorage.getItem(keptDraftsKey(owner)) ?? "[]")));
   } catch {
-    sessionStorage.removeItem(keptTextKey(owner));
+    sessionStorage.removeItem(keptDraftsKey(owner));
   }
 }

@@ -1,5 +1,5 @@
 import type { Attachment, StoppedUploadSource, UploadedReference } from "@mivo/shared/records/attachment";
-import type { Draft as DraftRecord } from "@mivo/shared/records/draft";
+import type { ArrivingFile, DraftParts, Draft as DraftRecord } from "@mivo/shared/records/draft";
 import {
   isMessageOf,
   matchMessageMarkers,
@@ -13,12 +13,14 @@ import { memoizeByObject } from "./memo";
 export interface Draft {
   readonly text: string;
   readonly attachments: readonly Attachment[];
-  /** The names of files that are on their way here. After a reload nobody brings them any more. */
-  readonly arriving: readonly string[];
+  /** The files that are on their way here. When the page ends that brings them, nobody does any more. */
+  readonly arriving: readonly ArrivingFile[];
   /** The version of the file that an edited note began with. The text is then the whole note. */
   readonly edited: string | null;
   /** Tells who is meant where several coworkers have a name that stands in the text. */
   readonly mentions: Readonly<NonNullable<DraftRecord["mentions"]>>;
+  /** What is chosen in the form of a question, whose words are the text. */
+  readonly choice: Readonly<NonNullable<DraftRecord["choice"]>> | null;
   /** The key and text of a send of this draft that is under way. */
   readonly sendKey: string | null;
   readonly sendText: string | null;
@@ -32,6 +34,7 @@ export const EMPTY_DRAFT: Draft = {
   arriving: [],
   edited: null,
   mentions: [],
+  choice: null,
   sendKey: null,
   sendText: null,
   moved: null,
@@ -40,18 +43,23 @@ export const EMPTY_DRAFT: Draft = {
 /** Mentions without a text say nothing. */
 export const isEmptyDraft = ({ text, attachments, arriving, ...marks }: Draft): boolean =>
   [text, attachments, arriving].every(({ length }) => length === 0) &&
-  [marks.edited, marks.sendKey, marks.sendText].every((mark) => mark === null);
+  [marks.choice, marks.edited, marks.sendKey, marks.sendText].every((mark) => mark === null);
 
 export const sameDraft = (draft: Draft, other: Draft): boolean =>
   structurallyEqual(draft, other) || (isEmptyDraft(draft) && isEmptyDraft(other));
 
+const partsOfRecord = ({ attachments = [], arriving = [], mentions = [], choice }: DraftParts) => ({
+  attachments,
+  arriving,
+  mentions,
+  choice: choice ?? null,
+});
+
 export const draftOfRecord = memoizeByObject(
   (value: DraftRecord): Draft => ({
     text: value.text,
-    attachments: value.attachments ?? [],
-    arriving: value.arriving ?? [],
+    ...partsOfRecord(value),
     edited: value.edited ?? null,
-    mentions: value.mentions ?? [],
     sendKey: value.send_key ?? null,
     sendText: value.send_text ?? null,
     moved: value.moved ?? null,
@@ -59,29 +67,25 @@ export const draftOfRecord = memoizeByObject(
 );
 
 /** With every member, so that none that a record can have is forgotten when its draft is written anew. */
-type WholeRecord = { [Name in keyof Required<DraftRecord>]: DraftRecord[Name] };
+type Whole<Value> = { [Name in keyof Required<Value>]: Value[Name & keyof Value] };
 
-export const recordOfDraft = ({
-  text,
-  attachments,
-  arriving,
-  edited,
-  mentions,
-  sendKey,
-  sendText,
-  moved,
-}: Draft): WholeRecord => ({
+const recordedParts = ({ attachments, arriving, mentions, choice }: Draft): Whole<DraftParts> => ({
+  attachments: attachments.length > 0 ? [...attachments] : undefined,
+  arriving: arriving.length > 0 ? [...arriving] : undefined,
+  mentions: mentions.length > 0 ? [...mentions] : undefined,
+  choice: choice ?? undefined,
+});
+
+export const recordOfDraft = (draft: Draft): Whole<DraftRecord> => ({
   version: 1,
   organization_id: null,
   user_id: null,
-  text,
-  send_key: sendKey ?? undefined,
-  send_text: sendText ?? undefined,
-  attachments: attachments.length > 0 ? [...attachments] : undefined,
-  arriving: arriving.length > 0 ? [...arriving] : undefined,
-  edited: edited ?? undefined,
-  mentions: mentions.length > 0 ? [...mentions] : undefined,
-  moved: moved ?? undefined,
+  text: draft.text,
+  ...recordedParts(draft),
+  send_key: draft.sendKey ?? undefined,
+  send_text: draft.sendText ?? undefined,
+  edited: draft.edited ?? undefined,
+  moved: draft.moved ?? undefined,
 });
 
 export const isSameAttachment = (one: Attachment, other: Attachment): boolean =>
@@ -104,16 +108,37 @@ const GAP = "\n\n";
 export const joinTexts = (text: string, added: string): string =>
   text === "" || added === "" ? text + added : `${text}${GAP}${added}`;
 
-/** What a composer says where a page was lost before its last words were saved, unless those were changed elsewhere since. */
-export function textWithKept(
-  stored: string,
-  kept: readonly { readonly text: string; readonly baseline: string | null }[],
-): string {
-  const own = kept.find(({ baseline }) => stored === "" || baseline === stored);
-  if (own) return own.text;
-  const unplaced = kept.find(({ baseline }) => baseline === null);
-  return unplaced && stored !== unplaced.text ? joinTexts(stored, unplaced.text) : stored;
+/** What a page had not saved yet of a draft when it ended. */
+export interface KeptDraft {
+  readonly text: string;
+  /** The stored text that it was typed over; null where nobody knew yet what is stored. */
+  readonly baseline: string | null;
+  /** Earlier versions kept the text alone. */
+  readonly parts?: DraftParts | undefined;
 }
+
+export const keptDraft = (draft: Draft, baseline: string | null): KeptDraft => ({
+  text: draft.text,
+  baseline,
+  parts: recordedParts(draft),
+});
+
+/** What stands in a composer whose page was lost before it had saved all, unless that was changed elsewhere since. */
+export function draftWithKept(stored: Draft, kept: readonly KeptDraft[]): Draft {
+  const own = kept.find(
+    ({ baseline }) => baseline !== null && (stored.text === "" || baseline === stored.text),
+  );
+  if (own) return withKept(stored, own);
+  const unplaced = kept.find(({ baseline }) => baseline === null);
+  const isNew = unplaced && (unplaced.text === "" || unplaced.text !== stored.text);
+  return isNew ? joinDrafts(stored, withKept(EMPTY_DRAFT, unplaced)) : stored;
+}
+
+export const withKept = (draft: Draft, { text, parts }: KeptDraft): Draft => ({
+  ...draft,
+  text,
+  ...(parts && partsOfRecord(parts)),
+});
 
 /** What was joined to the text that went out; null where the whole does not begin with that any more. */
 export function textBehind(text: string, isSent: (part: string) => boolean): string | null {
@@ -178,8 +203,12 @@ export function joinDrafts(draft: Draft, added: Draft): Draft {
   return {
     ...draft,
     text,
+    choice: draft.choice ?? added.choice,
     attachments: mergeAttachments(draft.attachments, added.attachments),
-    arriving: [...new Set([...draft.arriving, ...added.arriving])],
+    arriving: [
+      ...draft.arriving,
+      ...added.arriving.filter(({ id }) => !draft.arriving.some((known) => known.id === id)),
+    ],
     mentions: [
       ...draft.mentions,
       ...added.mentions.map((mention) => ({ ...mention, offset: mention.offset + shift })),

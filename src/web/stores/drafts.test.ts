@@ -10,24 +10,24 @@ import {
   type TestClient,
   type TestRuntime,
 } from "../../../platform/runtime/src/daemon/testing";
-import { draftAttachmentsFromUploads, textWithKept } from "./draft";
+import { draftAttachmentsFromUploads, draftWithKept, EMPTY_DRAFT } from "./draft";
 import {
   appendToDraft,
   clearDraft,
   clearSent,
   currentDraft,
   draftBelongsTo,
+  draftsNotSavedYet,
   flushDraft,
+  keepDrafts,
   keepEdit,
-  keepTexts,
   keepUntilSent,
   keptEdit,
   reserveSendKey,
   setDraftArriving,
   setDraftAttachments,
   setDraftText,
-  textsNotSavedYet,
-  unsavedDraftTexts,
+  unsavedDrafts,
 } from "./drafts";
 import { notifyRecordGone } from "./lifecycle";
 import { tablesLoaded } from "./loaded";
@@ -82,7 +82,7 @@ let lastChat = 0;
 const newChat = () => `chat:${++lastChat}`;
 const stored = async (id: string) =>
   (await tools.call("records_get", { collection: "drafts", id })) as {
-    value: { text: string; user_id: string; send_key?: string; arriving?: readonly string[] } | null;
+    value: { text: string; user_id: string; send_key?: string; arriving?: readonly unknown[] } | null;
     version: number;
   };
 const storedText = async (id: string) => (await stored(id)).value?.text;
@@ -105,11 +105,12 @@ it("saves at once which files are to come, however much is being typed", async (
   const id = newChat();
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   setDraftText(id, "Look");
-  setDraftArriving(id, ["film.png"]);
-  let saved: readonly string[] | undefined;
+  const film = { id: "1", name: "film.png", page: "2" };
+  setDraftArriving(id, [film]);
+  let saved: readonly unknown[] | undefined;
   for (let tries = 0; tries < 100 && !saved; tries += 1) saved = (await stored(id)).value?.arriving;
   vi.useRealTimers();
-  expect(saved).toEqual(["film.png"]);
+  expect(saved).toEqual([film]);
 });
 
 it("keeps the unsaved edit of a note for the next page, for as long as its chat is there", async () => {
@@ -171,7 +172,7 @@ it("keeps what was typed while the Runtime was gone, and saves it once it is bac
   setDraftText(id, "Before and after");
   expect(await flushDraft(id)).toBe(false);
   expect(currentDraft(id).text).toBe("Before and after");
-  expect(await unsavedDraftTexts(Promise.resolve())).toEqual([
+  expect(await unsavedDrafts(Promise.resolve())).toMatchObject([
     [id, { text: "Before and after", baseline: "Before" }],
   ]);
   await connect();
@@ -323,7 +324,7 @@ it("keeps words once for the next page while they move", async () => {
   setDraftText(source, "Second");
   await flushDraft(source);
   const moved = appendToDraft(source, chat.slice("chat:".length));
-  expect(Object.fromEntries(textsNotSavedYet())).toEqual({
+  expect(Object.fromEntries(draftsNotSavedYet())).toMatchObject({
     [chat]: { text: "Second", baseline: "" },
     [source]: { text: "", baseline: "Second" },
   });
@@ -361,7 +362,7 @@ it.each([
     "Stored\n\nTyped",
   ],
 ])("shows %s after a reload", (_, stored, kept, text) => {
-  expect(textWithKept(stored, kept)).toBe(text);
+  expect(draftWithKept({ ...EMPTY_DRAFT, text: stored }, kept).text).toBe(text);
 });
 
 it("loses no word to a second reload before it is known what is stored", async () => {
@@ -370,14 +371,14 @@ it("loses no word to a second reload before it is known what is stored", async (
   await flushDraft(id);
   release();
   release = startRecordTables(mia);
-  keepTexts([[id, { text: "Stored, and more", baseline: "Stored" }]]);
+  keepDrafts([[id, { text: "Stored, and more", baseline: "Stored" }]]);
   setDraftText(id, "Even more");
   const whole = "Stored, and more\n\nEven more";
-  expect(textsNotSavedYet()).toContainEqual([id, { text: whole, baseline: "Stored" }]);
+  expect(draftsNotSavedYet()).toMatchObject([[id, { text: whole, baseline: "Stored" }]]);
   await isLoaded();
   expect(currentDraft(id).text).toBe(whole);
   await eventually(async () => expect(await storedText(id)).toBe(whole));
-  await eventually(() => expect(textsNotSavedYet()).toEqual([]));
+  await eventually(() => expect(draftsNotSavedYet()).toEqual([]));
 });
 
 it("turns a sent message back into a draft", () => {

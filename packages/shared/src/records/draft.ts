@@ -2,23 +2,41 @@ import { z } from "zod";
 import { AttachmentSchema } from "./attachment";
 import { IdSchema, recordSchema } from "./envelope";
 
+/** A file on its way into a draft. Only the page in which it was chosen can bring it. */
+const ArrivingFileSchema = z.strictObject({ id: z.string(), name: z.string().min(1), page: z.string() });
+export type ArrivingFile = Readonly<z.infer<typeof ArrivingFileSchema>>;
+
+/** Earlier versions noted the name alone; none of their pages is left. */
+const ArrivingNameSchema = z
+  .string()
+  .min(1)
+  .transform((name): ArrivingFile => ({ id: name, name, page: "" }));
+
+/** What stands in a composer beside its text. */
+const parts = {
+  attachments: z.array(AttachmentSchema).optional(),
+  arriving: z.array(ArrivingFileSchema.or(ArrivingNameSchema)).optional(),
+  /** Coworkers named in the text, by position in UTF-16 code units. */
+  mentions: z
+    .array(z.strictObject({ id: IdSchema, offset: z.int().nonnegative(), length: z.int().positive() }))
+    .optional(),
+  /** What is chosen in the form of a question; `own`: it is answered in the draft's words, too. */
+  choice: z.strictObject({ options: z.array(z.string()), own: z.boolean() }).optional(),
+};
+export const DraftPartsSchema = z.strictObject(parts);
+export type DraftParts = z.infer<typeof DraftPartsSchema>;
+
 /** What stands unsent in a composer. */
 export const DraftSchema = recordSchema({
   text: z.string(),
   /** The key and text of a send of this draft that is under way. */
   send_key: z.uuid().optional(),
   send_text: z.string().optional(),
-  attachments: z.array(AttachmentSchema).optional(),
-  /** The names of files that are on their way here. */
-  arriving: z.array(z.string().min(1)).optional(),
   /** The version of the file that an edited note began with. The text is then the whole note. */
   edited: z.string().min(1).optional(),
   /** What was moved here from another draft, for as long as that one may still have it, too. */
   moved: z.strictObject({ from: z.string().min(1), text: z.string() }).optional(),
-  /** Coworkers named in the text, by position in UTF-16 code units. */
-  mentions: z
-    .array(z.strictObject({ id: IdSchema, offset: z.int().nonnegative(), length: z.int().positive() }))
-    .optional(),
+  ...parts,
 });
 export type Draft = z.infer<typeof DraftSchema>;
 

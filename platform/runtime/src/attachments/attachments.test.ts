@@ -63,9 +63,6 @@ it("keeps a large picture that arrives in pieces, and makes of it what is shown"
     .toBuffer();
   expect(data.length).toBeGreaterThan(MIB);
   const { place, attachment } = await upload("chat:one", { name: "sea.jpg", media_type: "image/jpeg", data });
-  const isUnderway = (draft_id: string) => call("attachment_upload", { action: "underway", draft_id });
-  expect(await isUnderway("chat:one")).toEqual({ underway: true });
-  expect(await isUnderway("chat:two")).toEqual({ underway: false });
   const about = await call("attachment_read", { action: "metadata", ...place });
   expect(about).toMatchObject({ metadata: { attachment: { id: attachment.attachment_id, kind: "image" } } });
 

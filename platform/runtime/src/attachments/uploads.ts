@@ -34,8 +34,6 @@ interface Metadata {
 
 /** How long an upload waits for its next piece, and how long one that has ended is remembered. */
 const WAIT_MS = 24 * 60 * 60_000;
-/** Who brings a file sends pieces all the time. */
-const SILENT_MS = 60_000;
 /** Neither column is read here: one Runtime has the store for itself. */
 const HERE = { runtime: "local", fence: 0 };
 
@@ -73,11 +71,6 @@ export function createUploads(database: Database, root: string, files: KeptFiles
     silent: database.prepare<[number], { id: string }>(
       "SELECT id FROM attachment_uploads WHERE state = 'receiving' AND byte_at < ?",
     ),
-    latest: database
-      .prepare<[string], number | null>(
-        "SELECT max(byte_at) FROM attachment_uploads WHERE metadata_json ->> '$.draft_id' = ?",
-      )
-      .pluck(),
     forget: database.prepare("DELETE FROM attachment_uploads WHERE terminal_at < ?"),
   };
   sql.reopen.run();
@@ -196,10 +189,6 @@ export function createUploads(database: Database, root: string, files: KeptFiles
         if (state === "receiving") await end(id, "canceled");
         return statusOf(find(request));
       }),
-
-    underway: ({ draft_id }: ToolInput<Steps["underway"]>) => ({
-      underway: (sql.latest.get(draft_id) ?? 0) > now() - SILENT_MS,
-    }),
 
     /** Gives up what has waited too long for its next piece. */
     async clean(): Promise<void> {

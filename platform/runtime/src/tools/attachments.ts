@@ -48,10 +48,6 @@ export const attachmentHandlers = serveTools(attachmentTools, {
       description: "Gives up an upload",
       run: (request, { context }) => context.attachments.uploads.cancel(request),
     },
-    underway: {
-      description: "Whether files are on their way into a draft",
-      run: (request, { context }) => context.attachments.uploads.underway(request),
-    },
   },
   attachment_read: {
     metadata: {

@@ -1,19 +1,18 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
-import { attachmentTools } from "@mivo/shared/runtime/protocol/tools/attachments";
+import type { ArrivingFile } from "@mivo/shared/records/draft";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { structurallyEqual } from "@mivo/shared/values/equality";
-import { parseJson } from "@mivo/shared/values/json";
 import { useEffect, useMemo } from "react";
-import { z } from "zod";
 import { bridgeOf, featureOff } from "../../device/bridge";
+import { endOfPage, PAGE_ID } from "../../device/page-life";
 import { useStore } from "../../hooks/use-store";
 import { classifyDroppedItem, pickFolder } from "../../runtime/folders";
 import { currentRuntime } from "../../stores/current-runtime";
 import { isSameAttachment, mergeAttachments } from "../../stores/draft";
 import {
   currentDraft,
+  putDraft,
   setDraftArriving,
-  setDraftAttachments,
   useDraftArriving,
   useDraftAttachments,
 } from "../../stores/drafts";
@@ -24,7 +23,7 @@ import { dismissToastsByTitle, showErrorToast } from "../../ui/toasts";
 import { createAttachmentUploader, supportsAttachmentUpload } from "./chunked-upload";
 import { directAttachmentTransport } from "./direct-transport";
 import { makeImageThumbnail } from "./images";
-import { createUploadQueue, type Upload, type UploadQueue } from "./upload-queue";
+import { createUploadQueue, refusalOf, type Upload, type UploadQueue } from "./upload-queue";
 
 // Files go on arriving while the person looks at another chat, so a queue belongs to its draft and to no view.
 
@@ -41,17 +40,20 @@ onAppDataReset(() => {
 const attachedTo = (draftId: string): readonly Attachment[] =>
   currentDraft(draftId).attachments.slice(filesUnderway(draftId));
 
-function setAttached(draftId: string, items: readonly Attachment[]): void {
-  const sent = currentDraft(draftId).attachments.slice(0, filesUnderway(draftId));
-  setDraftAttachments(draftId, [...sent, ...items]);
+/** `arrivedId`: the upload that has become one of them. In one step, so that no page finds the file in both places. */
+function setAttached(draftId: string, items: readonly Attachment[], arrivedId?: string): void {
+  const draft = currentDraft(draftId);
+  const sent = draft.attachments.slice(0, filesUnderway(draftId));
+  const arriving = draft.arriving.filter(({ id }) => id !== arrivedId);
+  putDraft(draftId, { ...draft, attachments: [...sent, ...items], arriving });
 }
 
 /** Files go with the message in the order in which they were added, whichever arrived first. */
-function attach(draftId: string, item: Attachment, later: readonly Attachment[] = []): void {
+function attach(draftId: string, item: Attachment, later: readonly Attachment[] = [], id?: string): void {
   const items = attachedTo(draftId);
   const next = items.findIndex((other) => later.some((one) => isSameAttachment(one, other)));
   const place = next === -1 ? items.length : next;
-  setAttached(draftId, mergeAttachments(items.slice(0, place), [item, ...items.slice(place)]));
+  setAttached(draftId, mergeAttachments(items.slice(0, place), [item, ...items.slice(place)]), id);
 }
 
 function queueOf(draftId: string): UploadQueue {
@@ -59,10 +61,10 @@ function queueOf(draftId: string): UploadQueue {
   if (known) return known;
   const queue = createUploadQueue({
     attached: () => attachedTo(draftId),
-    attach(item, preview, later) {
+    attach({ id, item, preview, later }) {
       const { uploaded } = item;
       if (uploaded && preview !== null) attachmentPreviews.set(uploaded.attachment_id, preview);
-      attach(draftId, item, later);
+      attach(draftId, item, later, id);
     },
     async transport() {
       const runtime = currentRuntime();
@@ -78,80 +80,63 @@ function queueOf(draftId: string): UploadQueue {
   return queue;
 }
 
-/** The drafts to which pages on this device bring files. */
-const OWN_DRAFTS = "mivo.arriving";
-const OwnDraftsSchema = z.array(z.string());
-
-const ownDrafts = (): readonly string[] =>
-  OwnDraftsSchema.safeParse(parseJson(localStorage.getItem(OWN_DRAFTS) ?? "")).data ?? [];
-
-function noteOwnDraft(draftId: string, isOwn: boolean): void {
-  const others = ownDrafts().filter((id) => id !== draftId);
-  localStorage.setItem(OWN_DRAFTS, JSON.stringify(isOwn ? [...others, draftId] : others));
-}
-
-/** Keeps the names of the files with their draft: a page that is lost takes the files along. */
+/** Notes the files with their draft: a page that is lost takes them along. */
 function noteArriving(draftId: string, queue: UploadQueue): void {
-  let noted: readonly string[] = [];
+  let noted: readonly ArrivingFile[] = [];
   queue.uploads.subscribe(() => {
-    const names = queue.uploads.getSnapshot().map(({ file }) => file.name);
-    if (queues.get(draftId) !== queue || structurallyEqual(names, noted)) return;
-    const lost = currentDraft(draftId).arriving.filter((name) => !noted.includes(name));
-    noted = names;
-    const arriving = [...new Set([...lost, ...names])];
-    noteOwnDraft(draftId, arriving.length > 0);
-    setDraftArriving(draftId, arriving);
+    const files = queue.uploads.getSnapshot().map(({ id, file: { name } }) => ({ id, name, page: PAGE_ID }));
+    if (queues.get(draftId) !== queue || structurallyEqual(files, noted)) return;
+    const others = currentDraft(draftId).arriving.filter(({ id }) => !noted.some((own) => own.id === id));
+    noted = files;
+    setDraftArriving(draftId, [...others, ...files]);
   });
 }
 
-/** Drafts into which nobody brings the files that are noted with them, such as after a power cut. */
-const silentDrafts = createExternalStore<ReadonlySet<string>>(new Set());
-const LOOK_MS = 20_000;
-/** Whoever has just chosen a file may not have begun to send it. */
-const LOOKS_BEFORE_LOST = 3;
+/** Pages that bring nothing any more; this one brings only what its queues have. */
+const endedPages = createExternalStore<ReadonlySet<string>>(new Set([PAGE_ID]));
+const followedPages = new Set([PAGE_ID]);
 
-/** Asks the Runtime now and then whether files that are not this page's still come. */
-function watchOthersUploads(draftId: string): () => void {
-  if (ownDrafts().includes(draftId)) return () => {};
-  let looks = 0;
-  const set = (isSilent: boolean) => {
-    const known = silentDrafts.getSnapshot();
-    if (known.has(draftId) !== isSilent)
-      silentDrafts.set(new Set(isSilent ? [...known, draftId] : [...known].filter((id) => id !== draftId)));
-  };
-  const timer = setInterval(async () => {
-    const reply = await currentRuntime()?.call(attachmentTools.attachment_upload.underway, {
-      draft_id: draftId,
-    });
-    if (!reply?.ok) return;
-    looks = reply.data.underway ? 0 : looks + 1;
-    set(looks >= LOOKS_BEFORE_LOST);
-  }, LOOK_MS);
-  return () => {
-    clearInterval(timer);
-    set(false);
-  };
+function followPages(files: readonly ArrivingFile[]): void {
+  for (const { page } of files) {
+    if (followedPages.has(page)) continue;
+    followedPages.add(page);
+    void endOfPage(page).then(() => endedPages.set(new Set([...endedPages.getSnapshot(), page])));
+  }
 }
 
-/**
- * Those that this page does not bring. The files of an earlier page are lost with it; what is not of this device may still
- * come from where the person has chosen it.
- */
-function othersUploads(draftId: string, uploads: readonly Upload[]): readonly Upload[] {
-  const names = currentDraft(draftId).arriving.filter(
-    (name) => !uploads.some(({ file }) => file.name === name),
+/** Those that another page brings, or that nobody does any more. */
+function othersUploads(draftId: string): readonly Upload[] {
+  const own = queueOf(draftId).uploads.getSnapshot();
+  const ended = endedPages.getSnapshot();
+  return currentDraft(draftId)
+    .arriving.filter(({ id }) => !own.some((upload) => upload.id === id))
+    .map(({ id, name, page }) => ({
+      id,
+      file: new File([], name),
+      state: ended.has(page) ? { refused: "lost" } : "waiting",
+    }));
+}
+
+const isLost = (upload: Upload): boolean => refusalOf(upload) === "lost";
+
+const forgetArriving = (draftId: string, uploadId: string): void =>
+  setDraftArriving(
+    draftId,
+    currentDraft(draftId).arriving.filter(({ id }) => id !== uploadId),
   );
-  if (names.length === 0) return [];
-  const isLost = ownDrafts().includes(draftId) || silentDrafts.getSnapshot().has(draftId);
-  const state = isLost ? ({ refused: "lost" } as const) : "waiting";
-  return names.map((name, index) => ({ id: -1 - index, file: new File([], name), state }));
-}
 
 /** The files on their way into a draft. */
 export const uploadsOf = (draftId: string): UploadQueue["uploads"] => queueOf(draftId).uploads;
 
-/** Brings files into a draft. */
-export const attachFiles = (draftId: string, files: readonly File[]): void => queueOf(draftId).add(files);
+/** Brings files into a draft. One that was lost on its way comes again under its name. */
+export function attachFiles(draftId: string, files: readonly File[]): void {
+  const queue = queueOf(draftId);
+  for (const { name } of files) {
+    const lost = othersUploads(draftId).find((upload) => isLost(upload) && upload.file.name === name);
+    if (lost) forgetArriving(draftId, lost.id);
+  }
+  queue.add(files);
+}
 
 /** Has the files that are on their way into one draft go into another. */
 export function moveUploads(fromId: string, toId: string): void {
@@ -187,10 +172,12 @@ export interface Attach {
   readonly draftId: string;
   readonly items: readonly Attachment[];
   readonly uploads: readonly Upload[];
+  /** The next message waits for files. What is lost may come with a later one. */
+  readonly holdsSend: boolean;
   readonly add: (files: readonly File[]) => void;
   readonly remove: (item: Attachment) => void;
-  readonly cancelUpload: (id: number) => void;
-  readonly retryUpload: (id: number) => void;
+  readonly cancelUpload: (id: string) => void;
+  readonly retryUpload: (id: string) => void;
   /** Null where folders cannot be chosen. */
   readonly addFolder: (() => void) | null;
 }
@@ -201,37 +188,32 @@ export function useAttachmentPicker(draftId: string): Attach {
   const sent = useFilesUnderway(draftId);
   const items = useMemo(() => mergeAttachments([], attachments.slice(sent)), [attachments, sent]);
   const arriving = useDraftArriving(draftId);
-  const running = useStore(uploadsOf(draftId));
-  const silent = useStore(silentDrafts);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the draft says what is arriving.
-  const uploads = useMemo(
-    () => [...othersUploads(draftId, running), ...running],
-    [draftId, arriving, running, silent],
-  );
-  const hasOthers = uploads.length > running.length;
-  useEffect(() => (hasOthers ? watchOthersUploads(draftId) : undefined), [draftId, hasOthers]);
+  const running = useStore(queue.uploads);
+  const ended = useStore(endedPages);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: all that it reads.
+  const uploads = useMemo(() => [...othersUploads(draftId), ...running], [draftId, arriving, running, ended]);
+  useEffect(() => followPages(arriving), [arriving]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a file that went makes room.
   useEffect(queue.roomMade, [queue, items]);
   const actions = useMemo(
     () => ({
       draftId,
-      add: queue.add,
+      add: (files: readonly File[]) => attachFiles(draftId, files),
       remove: (item: Attachment) =>
         setAttached(
           draftId,
           attachedTo(draftId).filter((other) => !isSameAttachment(item, other)),
         ),
-      cancelUpload(id: number) {
-        const other = othersUploads(draftId, queue.uploads.getSnapshot()).find((upload) => upload.id === id);
-        if (!other) return queue.remove(id);
-        const arriving = currentDraft(draftId).arriving.filter((name) => name !== other.file.name);
-        if (arriving.length === 0) noteOwnDraft(draftId, false);
-        setDraftArriving(draftId, arriving);
+      cancelUpload(id: string) {
+        const isOwn = queue.uploads.getSnapshot().some((upload) => upload.id === id);
+        if (isOwn) queue.remove(id);
+        else forgetArriving(draftId, id);
       },
       retryUpload: queue.retry,
       addFolder: canChooseFolders() ? () => void attachFolder(draftId) : null,
     }),
     [draftId, queue],
   );
-  return useMemo(() => ({ ...actions, items, uploads }), [actions, items, uploads]);
+  const holdsSend = !uploads.every(isLost);
+  return useMemo(() => ({ ...actions, items, uploads, holdsSend }), [actions, items, uploads, holdsSend]);
 }

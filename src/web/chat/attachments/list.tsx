@@ -23,7 +23,7 @@ export function AttachmentList({ attach, onFocusLost }: AttachmentListProps) {
   const { text } = useI18n();
   const { items, uploads } = attach;
   const picker = useRef<HTMLInputElement>(null);
-  const replaced = useRef<number | null>(null);
+  const replaced = useRef<string | null>(null);
   useFocusAfterRemoval(items.length + uploads.length, onFocusLost);
   if (items.length === 0 && uploads.length === 0) return null;
   const pictures = items.filter(({ uploaded }) => uploaded?.kind === "image");
@@ -68,7 +68,9 @@ export function AttachmentList({ attach, onFocusLost }: AttachmentListProps) {
         )}
       </div>
       {uploads.length > 0 && (
-        <p className="px-space-6 text-caption text-secondary">{text("composer.attach.holdHint")}</p>
+        <p className="px-space-6 text-caption text-secondary">
+          {text(attach.holdsSend ? "composer.attach.holdHint" : "composer.attach.lostHint")}
+        </p>
       )}
       <HiddenFileInput
         ref={picker}

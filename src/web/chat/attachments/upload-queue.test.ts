@@ -19,7 +19,7 @@ function startQueue({ limit = MIB, anyType = true }: Partial<AttachmentTransport
   };
   const queue = createUploadQueue({
     attached: () => attached,
-    attach(item, _preview, later) {
+    attach({ item, later }) {
       const next = attached.findIndex((other) => later.includes(other));
       attached.splice(next === -1 ? attached.length : next, 0, item);
     },
@@ -28,6 +28,8 @@ function startQueue({ limit = MIB, anyType = true }: Partial<AttachmentTransport
       name === "folder" ? { kind: "folder", target: "/home/ana/folder" } : null,
     thumbnail: async () => null,
   });
+  const idOf = (name: string) =>
+    queue.uploads.getSnapshot().find(({ file }) => file.name === name)?.id ?? expect.fail(`No ${name}`);
   const states = (): Record<string, UploadState> =>
     Object.fromEntries(queue.uploads.getSnapshot().map(({ file, state }) => [file.name, state]));
   const settle = async (name: string, act: (transfer: NonNullable<ReturnType<typeof ends.get>>) => void) => {
@@ -40,16 +42,16 @@ function startQueue({ limit = MIB, anyType = true }: Partial<AttachmentTransport
     const attachment = { id: `att_${newUuidV7()}`, kind, media_type: "x/y" } as const;
     return settle(name, ({ end }) => end({ ok: true, attachment }));
   };
-  return { queue, attached, states, settle, arrive };
+  return { queue, attached, idOf, states, settle, arrive };
 }
 
 it("brings two files at a time, and leaves out what was taken back meanwhile", async () => {
-  const { queue, attached, states, settle, arrive } = startQueue();
+  const { queue, attached, idOf, states, settle, arrive } = startQueue();
   queue.add(["one", "two", "three"].map((name) => text(name)));
   expect(states()).toEqual({ one: "preparing", two: "preparing", three: "waiting" });
   await arrive("one");
   await vi.waitFor(() => expect(states()).toEqual({ two: "preparing", three: "preparing" }));
-  queue.remove(2);
+  queue.remove(idOf("two"));
   await arrive("two");
   await arrive("three");
   await vi.waitFor(() => expect(states()).toEqual({}));
@@ -58,7 +60,7 @@ it("brings two files at a time, and leaves out what was taken back meanwhile", a
   queue.add([text("four")]);
   await settle("four", ({ fail }) => fail(new Error("lost")));
   await vi.waitFor(() => expect(states()).toEqual({ four: { refused: "failed" } }));
-  queue.retry(4);
+  queue.retry(idOf("four"));
   await arrive("four");
   await vi.waitFor(() => expect(attached).toHaveLength(3));
 });

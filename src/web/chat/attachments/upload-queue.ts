@@ -23,7 +23,7 @@ export type UploadState = "waiting" | TransferStage | { readonly refused: Upload
 
 /** A file on its way into a draft. */
 export interface Upload {
-  readonly id: number;
+  readonly id: string;
   readonly file: File;
   readonly state: UploadState;
   /** The bytes that the Runtime has confirmed. */
@@ -34,11 +34,18 @@ export interface Upload {
   readonly limit?: number | undefined;
 }
 
+interface ArrivedUpload {
+  readonly id: string;
+  readonly item: Attachment;
+  readonly preview: string | null;
+  /** What was added after it, and has arrived before. */
+  readonly later: readonly Attachment[];
+}
+
 /** The draft that the files are for, and what it takes to bring them there. */
 interface QueuePorts {
   readonly attached: () => readonly Attachment[];
-  /** `later`: what was added after it, and has arrived before. */
-  readonly attach: (item: Attachment, preview: string | null, later: readonly Attachment[]) => void;
+  readonly attach: (arrived: ArrivedUpload) => void;
   readonly transport: () => Promise<AttachmentTransport>;
   /** Where a file or folder lies on this computer; null where that cannot be told or is of no use. */
   readonly localItem: (file: File) => Promise<Attachment | null>;
@@ -48,8 +55,8 @@ interface QueuePorts {
 export interface UploadQueue {
   readonly uploads: Pick<ExternalStore<readonly Upload[]>, "getSnapshot" | "subscribe">;
   readonly add: (files: readonly File[]) => void;
-  readonly remove: (id: number) => void;
-  readonly retry: (id: number) => void;
+  readonly remove: (id: string) => void;
+  readonly retry: (id: string) => void;
   /** Lets those try again for which there was no room. */
   readonly roomMade: () => void;
   readonly clear: () => void;
@@ -64,23 +71,24 @@ export const refusalOf = ({ state }: Upload): UploadRefusal | null =>
 /** The files on their way into one draft, two of them at a time. */
 export function createUploadQueue(ports: QueuePorts): UploadQueue {
   const store = createExternalStore<readonly Upload[]>([]);
-  const running = new Map<number, AbortController>();
-  /** What has arrived, by upload. */
-  const arrived = new Map<number, Attachment>();
-  let lastId = 0;
+  const running = new Map<string, AbortController>();
+  /** Every file in the order in which it was added, with what it became once it has arrived. */
+  const added = new Map<string, Attachment | null>();
 
-  const find = (id: number) => store.getSnapshot().find((upload) => upload.id === id);
-  const change = (id: number, fields: Partial<Upload>) =>
+  const find = (id: string) => store.getSnapshot().find((upload) => upload.id === id);
+  const change = (id: string, fields: Partial<Upload>) =>
     store.set(store.getSnapshot().map((upload) => (upload.id === id ? { ...upload, ...fields } : upload)));
-  const refuse = (id: number, refused: UploadRefusal, limit?: number) =>
+  const refuse = (id: string, refused: UploadRefusal, limit?: number) =>
     change(id, { state: { refused }, sent: undefined, limit });
 
   function isOneTooMany({ id, file }: Upload): boolean {
     if (!isPicture(file)) return false;
     const attached = ports.attached().filter(({ uploaded }) => uploaded?.kind === "image").length;
-    const before = store
-      .getSnapshot()
-      .filter((other) => other.id < id && isPicture(other.file) && refusalOf(other) !== "tooMany").length;
+    const uploads = store.getSnapshot();
+    const place = uploads.findIndex((other) => other.id === id);
+    const before = uploads
+      .slice(0, place)
+      .filter((other) => isPicture(other.file) && refusalOf(other) !== "tooMany").length;
     return attached + before >= MAX_PICTURES;
   }
 
@@ -114,7 +122,7 @@ export function createUploadQueue(ports: QueuePorts): UploadQueue {
 
   /** Attaches the file; or else says why it cannot be. */
   async function bring(
-    id: number,
+    id: string,
     file: File,
     transport: AttachmentTransport,
     signal: AbortSignal,
@@ -153,24 +161,23 @@ export function createUploadQueue(ports: QueuePorts): UploadQueue {
     return null;
   }
 
-  function finish(id: number, item: Attachment, preview: string | null): void {
-    const later = [...arrived].flatMap(([other, its]) => (other > id ? its : []));
-    arrived.set(id, item);
-    ports.attach(item, preview, later);
+  function finish(id: string, item: Attachment, preview: string | null): void {
+    added.set(id, item);
+    const behind = [...added.keys()].indexOf(id) + 1;
+    const later = [...added.values()].slice(behind).filter((other) => other !== null);
+    ports.attach({ id, item, preview, later });
     store.set(store.getSnapshot().filter((upload) => upload.id !== id));
   }
 
-  function drop(id: number): void {
+  function drop(id: string): void {
     running.get(id)?.abort();
     store.set(store.getSnapshot().filter((upload) => upload.id !== id));
   }
 
   function add(files: readonly File[]): void {
-    const added = files.map((file): Upload => {
-      lastId += 1;
-      return { id: lastId, file, state: "waiting" };
-    });
-    store.set([...store.getSnapshot(), ...added]);
+    const uploads = files.map((file): Upload => ({ id: crypto.randomUUID(), file, state: "waiting" }));
+    for (const { id } of uploads) added.set(id, null);
+    store.set([...store.getSnapshot(), ...uploads]);
     pump();
   }
 

@@ -99,7 +99,7 @@ export function ComposerInput(props: ComposerProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const box = useComposerFocus(disabled);
   // A file that cannot be sent holds the message until the person has decided about it.
-  const uploadsPending = Boolean(attach?.uploads.length);
+  const uploadsPending = attach?.holdsSend ?? false;
   const hasDraft = value.trim() !== "" || Boolean(attach?.items.length) || uploadsPending;
   const selection = useRef<{ readonly start: number; readonly end: number } | null>(null);
   const ownDictation = useComposerDictation({

@@ -1,6 +1,6 @@
 import type { Question } from "@mivo/shared/runtime/protocol/questions";
 import { expect, it } from "vitest";
-import { chooseOption, draftAnswers, EMPTY_DRAFT, toggleOther, typeAnswer, withoutSecrets } from "./answers";
+import { chooseOption, draftAnswers, toggleOther, typeAnswer, withoutSecrets } from "./answers";
 
 const question = (id: string, more: Partial<Question> = {}): Question => ({
   id,
@@ -18,9 +18,11 @@ const question = (id: string, more: Partial<Question> = {}): Question => ({
   ...more,
 });
 
+const UNTOUCHED = { selected: new Map(), typed: new Map(), other: new Set<string>() };
+
 it("takes one answer where one is asked for: an option or the person's own words", () => {
   const date = question("date");
-  let draft = chooseOption(chooseOption(EMPTY_DRAFT, date, "Paid"), date, "Placed");
+  let draft = chooseOption(chooseOption(UNTOUCHED, date, "Paid"), date, "Placed");
   expect(draftAnswers(draft, [date])).toEqual({ date: ["Placed"] });
   draft = toggleOther(draft, date);
   expect(draftAnswers(draft, [date])).toEqual({});
@@ -34,7 +36,7 @@ it("takes one answer where one is asked for: an option or the person's own words
 it("takes several where several are asked for, and keeps no secret", () => {
   const teams = question("teams", { multi_select: true });
   const key = question("key", { options: [], secret: true });
-  let draft = chooseOption(chooseOption(EMPTY_DRAFT, teams, "Paid"), teams, "Placed");
+  let draft = chooseOption(chooseOption(UNTOUCHED, teams, "Paid"), teams, "Placed");
   draft = typeAnswer(typeAnswer(toggleOther(draft, teams), teams, "Sent"), key, "hunter2");
   expect(draftAnswers(draft, [teams, key])).toEqual({ teams: ["Paid", "Placed", "Sent"], key: ["hunter2"] });
   expect(draftAnswers(withoutSecrets(draft, [teams, key]), [teams, key])).toEqual({

@@ -8,8 +8,6 @@ export interface QuestionDraft {
   readonly other: ReadonlySet<string>;
 }
 
-export const EMPTY_DRAFT: QuestionDraft = { selected: new Map(), typed: new Map(), other: new Set() };
-
 const NOTHING: readonly string[] = [];
 
 export const selectedOf = ({ selected }: QuestionDraft, { id }: Question): readonly string[] =>

@@ -99,6 +99,7 @@ export const EN_FRAME = {
     "Mivo needs {name} again to finish uploading it. Choose it again, or remove it.",
   "composer.attach.chooseAgain": "Choose the file again",
   "composer.attach.holdHint": "Send is on hold until your files are ready.",
+  "composer.attach.lostHint": "Files that aren’t ready stay here when you send.",
   "composer.attach.exactSize": "{bytes} bytes",
   "composer.attach.tooLargeUpload": "This file is larger than 100 MB. Choose a smaller file or share a link.",
   "composer.attach.tooLargeDesktop":

@@ -103,6 +103,7 @@ export const NB_FRAME: Translation<typeof EN_FRAME> = {
     "Mivo trenger {name} på nytt for å fullføre opplastingen. Velg filen på nytt, eller fjern den.",
   "composer.attach.chooseAgain": "Velg filen på nytt",
   "composer.attach.holdHint": "Du kan sende når filene dine er klare.",
+  "composer.attach.lostHint": "Filer som ikke er klare, blir igjen her når du sender.",
   "composer.attach.exactSize": "{bytes} byte",
   "composer.attach.tooLargeUpload":
     "Denne filen er større enn 100 MB. Velg en mindre fil eller del en lenke.",

@@ -104,6 +104,7 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
     "O Mivo precisa de {name} de novo para terminar o envio. Escolha o arquivo de novo ou remova-o.",
   "composer.attach.chooseAgain": "Escolher o arquivo de novo",
   "composer.attach.holdHint": "O envio fica em espera até seus arquivos estarem prontos.",
+  "composer.attach.lostHint": "Os arquivos que não estão prontos ficam aqui quando você envia.",
   "composer.attach.exactSize": "{bytes} bytes",
   "composer.attach.tooLargeUpload":
     "Este arquivo é maior que 100 MB. Escolha um arquivo menor ou compartilhe um link.",

@@ -68,13 +68,6 @@ export const attachmentTools = defineTools({
     status: { input: () => z.object(upload()), ...uploadStep },
     complete: { input: () => z.object({ ...upload(), manifest_sha256: DigestSchema }), ...uploadStep },
     cancel: { input: () => z.object(upload()), ...uploadStep },
-    /** Whether anybody has brought something for the draft in the last minute. */
-    underway: {
-      input: () => z.object(draft()),
-      output: () => z.object({ underway: z.boolean() }),
-      accountScope: "start",
-      retryableRead: true,
-    },
   },
   /** What an upload became. */
   attachment_read: {
