@@ -412,7 +412,7 @@ describe("a running application", () => {
     expect((await tiny.control.send("state")).windows[0]?.frames[0]).toBe("mivo://app/");
   });
 
-  it("lets a person press, answer and drop", async () => {
+  it("lets a person press, answer, drop and choose", async () => {
     await tiny.control.send("answer-message", { button: "Yes" });
     await tiny.wrote("pressed", 1);
 
@@ -429,6 +429,16 @@ describe("a running application", () => {
     // Above the frame that an earlier test has put there.
     await tiny.control.send("drop", { paths, x: 50, y: 10 });
     await expect.poll(() => page.title()).toBe(paths.join());
+
+    await page.evaluate(() => {
+      const input = Object.assign(document.createElement("input"), { type: "file" });
+      document.body.append(input);
+      addEventListener("change", () => {
+        document.title = [...(input.files ?? [])].map((file) => mivo.pathForFile(file)).join();
+      });
+    });
+    await page.locator("input").setInputFiles(paths.slice(0, 1));
+    await expect.poll(() => page.title()).toBe(paths[0]);
   });
 
   it("runs a helper beside the page, and asks the network step by step", async () => {

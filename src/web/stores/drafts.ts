@@ -3,6 +3,7 @@ import { type ArrivingFile, chatDraftKey, isNoteDraftOf, noteDraftKey } from "@m
 import { isOwnedBy, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import type { WriteResult } from "@mivo/shared/records/owner-writes";
+import type { Table } from "@mivo/shared/records/tables";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { joinStops } from "@mivo/shared/stores/join-stops";
 import { structurallyEqual } from "@mivo/shared/values/equality";
@@ -367,12 +368,15 @@ export function draftBelongsTo(id: string, kind: "project" | "coworker", target:
   return type === "new" && (kind === "project" ? first : second) === target;
 }
 
+/** Whether the draft goes when this record does. */
+export function isDraftOf(draftId: string, table: Table, id: string): boolean {
+  if (table === "projects") return draftBelongsTo(draftId, "project", id);
+  if (table === "coworkers") return draftBelongsTo(draftId, "coworker", id);
+  return isNoteDraftOf(draftId, id) || (table === "chats" && draftId === chatDraftKey(id));
+}
+
 onRecordGone((table, id) => {
-  if (table === "chats") clearDraft(chatDraftKey(id));
-  for (const draftId of draftIds()) if (isNoteDraftOf(draftId, id)) clearDraft(draftId);
-  if (table !== "projects" && table !== "coworkers") return;
-  const kind = table === "projects" ? "project" : "coworker";
-  for (const draftId of draftIds()) if (draftBelongsTo(draftId, kind, id)) clearDraft(draftId);
+  for (const draftId of draftIds()) if (isDraftOf(draftId, table, id)) clearDraft(draftId);
 });
 
 // Sending

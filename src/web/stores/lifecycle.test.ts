@@ -152,6 +152,14 @@ it.each(CACHES)("empties %s with the rest of the app's data", async (_module, fi
   expect(read()).toEqual(empty);
 });
 
+it("brings no file into a chat that is gone", () => {
+  const [gone, left] = ["gone", "left"].map((id) => uploadsOf(`chat:${id}`));
+  for (const id of ["gone", "left"]) attachFiles(`chat:${id}`, [new File(["Dear"], "letter.txt")]);
+  notifyRecordGone("chats", "gone");
+  expect([gone?.getSnapshot().length, left?.getSnapshot().length]).toEqual([0, 1]);
+  resetAppData();
+});
+
 it("goes on after a cache that fails, and reports it", () => {
   const fault = new Error("broken cache");
   const report = vi.fn();

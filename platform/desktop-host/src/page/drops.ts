@@ -1,36 +1,60 @@
 /**
- * Files that the person drops on the page. A page's file tells nothing of where it lies, so a drop waits
- * here until the host has told the paths, and reaches the page only then.
+ * Files that the person drops on the page or chooses for it. A page's file tells nothing of where it lies, so its event
+ * waits here until the host has told the paths, and reaches the page only then.
  */
 export interface Drops {
   pathOf(file: File): string;
-  /** The paths of the files that wait, in their order. */
+  /** The paths of the files that wait longest, in their order. */
   release(paths: readonly string[]): void;
 }
 
 export function followDrops(askForPaths: (count: number) => void): Drops {
   const paths = new Map<string, string>();
-  let waiting: {
-    readonly event: DragEvent;
-    readonly target: EventTarget;
-    readonly files: readonly File[];
-  } | null = null;
+  const waiting: { readonly files: readonly File[]; readonly goOn: () => void }[] = [];
 
   /** The page hands back a copy of the file: it is known again by what it tells of itself. */
   const describe = ({ name, size, type, lastModified }: File) =>
     JSON.stringify([name, size, type, lastModified]);
 
+  function askForNext(): void {
+    const [next] = waiting;
+    if (!next) return;
+    Object.assign(globalThis, { droppedFiles: next.files });
+    askForPaths(next.files.length);
+  }
+
+  function hold(event: Event, files: readonly File[], goOn: () => void): void {
+    event.stopImmediatePropagation();
+    waiting.push({ files, goOn });
+    if (waiting.length === 1) askForNext();
+  }
+
   addEventListener(
     "drop",
     (event) => {
+      const { target, clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event;
       const files = [...(event.dataTransfer?.files ?? [])];
-      if (!event.isTrusted || !event.target || files.length === 0) return;
+      if (!event.isTrusted || !target || files.length === 0) return;
       // Also keeps the browser from showing the file in place of the page.
       event.preventDefault();
-      event.stopImmediatePropagation();
-      waiting = { event, target: event.target, files };
-      Object.assign(globalThis, { droppedFiles: files });
-      askForPaths(files.length);
+      hold(event, files, () => {
+        const dataTransfer = new DataTransfer();
+        for (const file of files) dataTransfer.items.add(file);
+        const place = { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey };
+        target.dispatchEvent(
+          new DragEvent("drop", { bubbles: true, cancelable: true, composed: true, dataTransfer, ...place }),
+        );
+      });
+    },
+    true,
+  );
+  addEventListener(
+    "change",
+    (event) => {
+      const { target, isTrusted } = event;
+      const files = target instanceof HTMLInputElement ? [...(target.files ?? [])] : [];
+      if (isTrusted && files.length > 0)
+        hold(event, files, () => target?.dispatchEvent(new Event("change", { bubbles: true })));
     },
     true,
   );
@@ -38,19 +62,13 @@ export function followDrops(askForPaths: (count: number) => void): Drops {
   return {
     pathOf: (file) => paths.get(describe(file)) ?? "",
     release(told) {
-      if (!waiting) return;
-      const { event, target, files } = waiting;
-      waiting = null;
-      const dataTransfer = new DataTransfer();
-      files.forEach((file, index) => {
+      const first = waiting.shift();
+      if (!first) return;
+      first.files.forEach((file, index) => {
         paths.set(describe(file), told[index] ?? "");
-        dataTransfer.items.add(file);
       });
-      const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event;
-      const place = { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey };
-      target.dispatchEvent(
-        new DragEvent("drop", { bubbles: true, cancelable: true, composed: true, dataTransfer, ...place }),
-      );
+      first.goOn();
+      askForNext();
     },
   };
 }

@@ -126,6 +126,7 @@ export function createKeptFiles(database: Database, root: string, now: () => num
         const keepable = isPhonePhoto ? await asJpeg(file, folder) : file;
         const kept: KeptFile = { id, ...(await describe(keepable, folder)) };
         await rename(keepable.path, placeOf(kept));
+        await writeOut(folder);
         if (isPhonePhoto) await rm(file.path, { force: true });
         const meanwhile = known();
         if (!meanwhile) {
@@ -172,6 +173,18 @@ export function createKeptFiles(database: Database, root: string, now: () => num
 
 const refuseMismatch = (): never =>
   refuse("invalid_params", "The file is not what it says it is", { reason: "attachment_type_mismatch" });
+
+/** A draft that names the file outlives a power cut, and so must all that is kept of it. */
+async function writeOut(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    const handle = await open(join(folder, name), "r+");
+    try {
+      await handle.sync();
+    } finally {
+      await handle.close();
+    }
+  }
+}
 
 async function startOf(path: string): Promise<Buffer> {
   const handle = await open(path, "r");

@@ -11,12 +11,13 @@ import { currentRuntime } from "../../stores/current-runtime";
 import { isSameAttachment, mergeAttachments } from "../../stores/draft";
 import {
   currentDraft,
+  isDraftOf,
   putDraft,
   setDraftArriving,
   useDraftArriving,
   useDraftAttachments,
 } from "../../stores/drafts";
-import { onAppDataReset } from "../../stores/lifecycle";
+import { onAppDataReset, onRecordGone } from "../../stores/lifecycle";
 import { attachmentPreviews } from "../../stores/preview-cache";
 import { filesUnderway, useFilesUnderway } from "../../stores/underway";
 import { dismissToastsByTitle, showErrorToast } from "../../ui/toasts";
@@ -34,6 +35,14 @@ onAppDataReset(() => {
   // What does not arrive any more stays noted with its draft.
   queues.clear();
   for (const queue of all) queue.clear();
+});
+
+onRecordGone((table, id) => {
+  for (const [draftId, queue] of [...queues]) {
+    if (!isDraftOf(draftId, table, id)) continue;
+    queues.delete(draftId);
+    queue.clear();
+  }
 });
 
 /** What goes with the next message, behind the files of one that is on its way. */
