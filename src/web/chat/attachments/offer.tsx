@@ -38,13 +38,19 @@ interface FileRequestCardProps {
   /** The file that the coworker asks for, where it said so. */
   readonly name: string | undefined;
   readonly agent: string;
+  /** Happens when the person goes to choose it. */
+  readonly onChoose?: () => void;
 }
 
 /** A coworker cannot open a file and asks the person for it. */
-export function FileRequestCard({ name, agent }: FileRequestCardProps) {
+export function FileRequestCard({ name, agent, onChoose }: FileRequestCardProps) {
   const { text } = useI18n();
   const pick = useAttachmentOffer();
   if (!pick) return null;
+  const choose = () => {
+    onChoose?.();
+    pick();
+  };
   const title =
     name === undefined ? text("chat.fileRequest.unnamedTitle") : text("chat.fileRequest.title", { name });
   return (
@@ -54,7 +60,7 @@ export function FileRequestCard({ name, agent }: FileRequestCardProps) {
     >
       <h3 className="wrap-anywhere font-semibold text-body">{title}</h3>
       <p className="text-pretty text-secondary text-small">{text("chat.fileRequest.body", { agent })}</p>
-      <Button variant="primary" track="composer.attach.upload" onClick={pick}>
+      <Button variant="primary" track="composer.attach.upload" onClick={choose}>
         {text("composer.attach.upload")}
       </Button>
     </section>

@@ -1,6 +1,12 @@
 import { useStableCallback } from "../../hooks/stable-callback";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
-import { draftAttachmentsFromUploads, isSameAttachment, joinDrafts, textBehind } from "../../stores/draft";
+import {
+  type Draft,
+  draftAttachmentsFromUploads,
+  isSameAttachment,
+  joinDrafts,
+  textBehind,
+} from "../../stores/draft";
 import { findCoworker } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
@@ -15,6 +21,20 @@ export function quoteIntoMessage(current: string, selected: string): string {
   if (first === -1) return current;
   const quoted = lines.slice(first, lines.findLastIndex(isFilled) + 1).map((line) => `> ${line}`);
   return [...(current === "" ? [] : [current, ""]), ...quoted, "", ""].join("\n");
+}
+
+/** The words with the name of the coworker for whom they are, where they do not have it already. */
+function naming(
+  coworkerId: string | undefined,
+  { text }: Pick<Draft, "text">,
+): Pick<Draft, "text" | "mentions"> {
+  const coworker = findCoworker(coworkerId);
+  if (!coworker) return { text, mentions: [] };
+  const name = `@${coworker.value.name}`;
+  return {
+    text: text.includes(name) ? text : `${name} ${text}`,
+    mentions: [{ id: coworker.id, offset: 0, length: name.length }],
+  };
 }
 
 type EditedMessage = Pick<TurnUserMessage, "seq" | "text" | "attachments" | "personText">;
@@ -40,12 +60,9 @@ export function useQuoteReply({ chatId, activeId, chat, draft, writing }: OpenCh
     const names = { image: text("chat.attachments.image"), document: text("chat.attachments.document") };
     const stopped = draftAttachmentsFromUploads(message.text, attachments, names, source, personText);
     const coworkerId = recipient?.coworkerId ?? (chat?.thread_id ? chat.coworker_id : undefined);
-    const coworker = findCoworker(coworkerId);
-    const name = `@${coworker?.value.name}`;
     // It goes to the same teammate again.
-    const isForOther = coworker !== undefined && coworker.id !== chat?.coworker_id;
-    const words = isForOther && !stopped.text.includes(name) ? `${name} ${stopped.text}` : stopped.text;
-    const mentions = isForOther ? [{ id: coworker.id, offset: 0, length: name.length }] : [];
+    const isForOther = coworkerId !== chat?.coworker_id;
+    const { text: words, mentions } = isForOther ? naming(coworkerId, stopped) : { ...stopped, mentions: [] };
     const current = draft.read();
     const isThere =
       textBehind(current.text, (part) => part === words) !== null &&
@@ -58,7 +75,12 @@ export function useQuoteReply({ chatId, activeId, chat, draft, writing }: OpenCh
     }
     writing.begin();
   });
-  return { quote, edit };
+  const address = useStableCallback((coworkerId: string) => {
+    const current = draft.read();
+    const { text: words, mentions } = naming(coworkerId, current);
+    draft.setMessage(words, [...mentions, ...current.mentions]);
+  });
+  return { quote, edit, address };
 }
 
 /** Stands under a message that the person can change and send again. */

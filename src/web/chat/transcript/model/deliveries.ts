@@ -34,6 +34,7 @@ interface MessageSources {
   readonly outgoing: readonly OutgoingEntry[];
   readonly pending: readonly PendingSend[];
   readonly pendingWords: Readonly<Record<string, string>>;
+  readonly waitedSince: Readonly<Record<string, number>>;
   /** The chat's first message, as its record has it; with its key while it is on its way. */
   readonly first: Pick<TurnUserMessage, "text" | "personText" | "key" | "attachments"> | null;
 }
@@ -88,7 +89,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
     const waits = state === "held" || state === "uncertain";
     // It stands at the head of the chat already.
     if (waits && key === first?.key) return { type: "hidden" };
-    const since = status?.accepted_at ?? facts?.since;
+    const since = sources.waitedSince[key] ?? status?.accepted_at ?? facts?.since;
     const delivery: MessageDelivery = {
       key,
       state: state ?? "sent",

@@ -343,6 +343,8 @@ export interface TranscriptInput {
   readonly pending?: readonly PendingSend[];
   /** What the person wrote in these, by key. */
   readonly pendingWords?: Readonly<Record<string, string>>;
+  /** When those were accepted that waited when the chat left a session, by key. */
+  readonly waitedSince?: Readonly<Record<string, number>>;
   /** What the person answered in this page, by request. */
   readonly decisions?: ReadonlyMap<string, PermissionDecision>;
   readonly openRequestId?: string | null;

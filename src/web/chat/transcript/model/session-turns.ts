@@ -87,6 +87,7 @@ export function createSessionBuilder(segmentId: string | null) {
         outgoing: current.outgoing,
         pending: current.pending ?? [],
         pendingWords: current.pendingWords ?? {},
+        waitedSince: current.waitedSince ?? {},
         first,
       });
     const hasMessage = () => first !== null || placeMessages([]).inputsOf(0).length > 0;
@@ -263,6 +264,7 @@ const OF_SINGLE_TURNS: ReadonlySet<string> = new Set<keyof SessionInput>([
   "outgoing",
   "pending",
   "pendingWords",
+  "waitedSince",
 ]);
 
 /** The turns of which something else is known now than before, beside their events; null: it may be any. */
@@ -280,13 +282,13 @@ function turnsAbout(
   const turns = new Set([0]);
   const isNew = (id: string) => before.decisions?.get(id) !== now.decisions?.get(id);
   for (const known of [before, now]) {
-    const { decisions, openRequestId, pendingQuestion, outgoing, pending = [], pendingWords = {} } = known;
+    const { decisions, openRequestId, pendingQuestion, outgoing, pending = [] } = known;
     const answered = [...(decisions?.keys() ?? [])].filter(isNew);
     for (const id of [...answered, openRequestId, pendingQuestion?.request_id])
       turns.add(requestTurns.get(id ?? "") ?? 0);
     for (const { afterDones } of outgoing) turns.add(afterDones);
     const keys = [...outgoing.map(({ message }) => message.key), ...pending.map(({ key }) => key)];
-    for (const key of [...keys, ...Object.keys(pendingWords)]) {
+    for (const key of [...keys, ...Object.keys({ ...known.pendingWords, ...known.waitedSince })]) {
       const { turn = 0, deliveryTurn = 0 } = messages.get(key) ?? {};
       turns.add(turn).add(deliveryTurn);
     }

@@ -75,6 +75,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.viewProfile": "See {agent}’s profile",
   "chat.archiveDismissed": "{count, plural, one {Dismissed # open to-do.} other {Dismissed # open to-dos.}}",
   "chat.thread.participants": "Thread participants",
+  "chat.thread.to": "To {name}",
   "chat.thread.sentTo": "Sent to {names}",
   "chat.thread.open": "Open the thread",
   "chat.thread.asked": "Asked {names}",

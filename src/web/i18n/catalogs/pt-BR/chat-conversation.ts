@@ -80,6 +80,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.archiveDismissed":
     "{count, plural, one {# pendência aberta dispensada.} other {# pendências abertas dispensadas.}}",
   "chat.thread.participants": "Participantes da conversa",
+  "chat.thread.to": "Para {name}",
   "chat.thread.sentTo": "Enviada para {names}",
   "chat.thread.open": "Abrir a conversa",
   "chat.thread.asked": "Consultou {names}",
