@@ -12,6 +12,8 @@ export interface Membership {
   /** The app as the account sees it. */
   describe(scope: string, harness: Harness): Harness;
   set(scope: string, id: EngineId, isAdded: boolean): void;
+  /** Whether the person has removed the app from the account. */
+  isRemoved(scope: string, id: string): boolean;
   /** The other accounts that have the app. */
   others(scope: string, id: EngineId): readonly string[];
 }
@@ -44,6 +46,7 @@ export function createMembership(database: Database, records: Pick<Records, "set
 
   return {
     set,
+    isRemoved: (scope, id) => read(select.get(scope))[id] === false,
     describe(scope, harness) {
       const known = read(select.get(scope))[harness.id];
       const added = known ?? isReady(harness);

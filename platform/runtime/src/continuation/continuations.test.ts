@@ -121,12 +121,10 @@ it("goes on in another AI app with what the limit of the first one left unanswer
   await vi.waitFor(async () =>
     expect(await saidIn(target)).toEqual(["the painting is done", "the gate is next"]),
   );
-  await expect(call("send", { session_id: id, message: "say more" })).rejects.toMatchObject({
-    data: { code: "invalid_state", details: { target_session_id: target } },
-  });
   // What asked for it stands in the first session.
   expect(await typesOf(target)).not.toContain("message_delivery");
-  await call("send", { session_id: target, message: "say more" });
+  // Whoever has not heard of the move writes to where the chat was.
+  await call("send", { session_id: id, message: "say more" });
   await vi.waitFor(async () =>
     expect(await saidIn(target)).toEqual(["the painting is done", "the gate is next", "more"]),
   );
@@ -188,9 +186,7 @@ it("leaves the chat where it is when the move is cancelled or fails", async () =
   await call("send", { session_id: id, message: "wait" });
   const given = startOf(id, "codex");
   await move(id, given);
-  await expect(call("send", { session_id: id, message: "say hi" })).rejects.toMatchObject({
-    data: { code: "invalid_state", details: keyOfRefusal(given) },
-  });
+  expect(await call("send", { session_id: id, message: "say hi" })).toMatchObject({ state: "held" });
   const { version } = await read(given);
   const cancel = (if_version: number) =>
     call("continue_session", { action: "cancel", ...keyOf(given), if_version });
@@ -198,6 +194,8 @@ it("leaves the chat where it is when the move is cancelled or fails", async () =
   expect(await cancel(version)).toMatchObject({ phase: "cancelled", cancel_requested: true });
   expect(await chatOf(id)).toMatchObject({ active_session_id: id, pending_continuation: null });
   await call("cancel", { session_id: id, origin: "person" });
+  await call("send", { session_id: id, message: "say there" });
+  await vi.waitFor(async () => expect(await saidIn(id)).toEqual(["one", "hi", "there"]));
 
   // Its plan is used up since the first test.
   const second = startOf(id, "vibe");
@@ -219,7 +217,6 @@ it("leaves the chat where it is when the move is cancelled or fails", async () =
   await untilPhase(replacement, "complete");
   expect((await chatOf(id)).session_ids).toHaveLength(2);
 });
-const keyOfRefusal = ({ session_id, request_id }: Start) => ({ session_id, request_id });
 
 it.each([
   ["goes on", "codex", "complete"],

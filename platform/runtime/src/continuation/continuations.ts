@@ -37,6 +37,10 @@ export interface Continuations {
   stop(): void;
   /** Begins a move; asked for a second time, tells where it stands. */
   begin(start: ContinuationStart): ContinuationStatus;
+  /** Begins a move without which nobody would answer in the chat: whoever looks there sees how it goes. */
+  moveFor(start: ContinuationStart): void;
+  /** The person goes on where the chat is, which no longer waits for a move that has failed. */
+  stay(session: string): void;
   read(key: MoveKey): ContinuationStatus;
   cancel(key: VersionedKey): ContinuationStatus;
   /** Whether there will be news without anybody doing anything. */
@@ -355,6 +359,11 @@ export function createContinuations(context: RuntimeContext): Continuations {
       for (const abort of running.values()) abort.abort();
     },
     begin: (start) => begin(start).status,
+    moveFor: (start) => void started(start),
+    stay(session) {
+      const latest = moves.latest(session);
+      if (latest?.status.phase === "failed") cancel(latest.status);
+    },
     read: (key) => find(key).status,
     cancel(key) {
       const cancelled = cancel(findVersion(key).status);

@@ -1,7 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { onboardingHandoverId } from "@mivo/shared/records/onboarding-handover-id";
 import type { OnboardingProposal } from "@mivo/shared/records/onboarding-proposals";
-import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type {
   AppProposalsReply,
   ApproveRequest,
@@ -139,7 +138,7 @@ export function createProposals(context: RuntimeContext): Proposals {
       const told = untold.filter(([, { outcome }]) => outcome?.key === key);
       const message = told[0]?.[1].outcome;
       if (!message) continue;
-      const session_id = await openSession(chat_id);
+      const { active_session_id: session_id } = readChat(records, chat_id);
       const { text } = message;
       await sessions.send({
         session_id,
@@ -155,14 +154,6 @@ export function createProposals(context: RuntimeContext): Proposals {
       });
       changeEntries(records, chat_id, Object.fromEntries(told.map(([id]) => [id, accept])));
     }
-  }
-
-  /** The session in which the chat goes on, taken up again if it has ended. */
-  async function openSession(chatId: string): Promise<string> {
-    const { active_session_id: id } = readChat(records, chatId);
-    const status = sessions.status(id);
-    if (status && !isOpenSessionState(status.state)) await sessions.resume(id, {});
-    return id;
   }
 
   function nameOfProposal(proposal: OnboardingProposal): string {

@@ -266,17 +266,17 @@ describe("a session", () => {
     expect(await saidIn(id)).toEqual(["I am working on it. ", "three", "two"]);
   });
 
-  it("stops when the person says so, and goes on with its conversation once it is resumed", async () => {
+  it("stops when the person says so, and goes on with its conversation once they write again", async () => {
     const id = await spawn("wait 60 seconds");
     await vi.waitFor(async () => expect(await typesOf(id)).toContain("message_delivery"));
     expect(await client.call("cancel", { session_id: id, origin: "person" })).toEqual({ state: "cancelled" });
     expect((await eventsOf(id)).at(-1)?.payload).toEqual({ reason: "cancel", origin: "person" });
-    await expect(client.call("send", { session_id: id, message: "say hi" })).rejects.toMatchObject({
-      code: -32027,
-    });
-    expect(await client.call("resume", { session_id: id })).toEqual({ session_id: id, state: "done" });
     expect(await client.call("send", { session_id: id, message: "say hi" })).toEqual({});
     await vi.waitFor(async () => expect((await eventsOf(id)).at(-1)?.type).toBe("done"));
+    expect(await typesOf(id)).not.toContain("resumed_fresh");
+    // An earlier version of the application resumes a session first.
+    await client.call("cancel", { session_id: id, origin: "person" });
+    expect(await client.call("resume", { session_id: id })).toEqual({ session_id: id, state: "done" });
   });
 
   it("refuses a seventeenth waiting message, but not the one that sends on what a stop put on hold", async () => {
@@ -286,7 +286,6 @@ describe("a session", () => {
     for (let count = 0; count < 16; count++) await send("say waited");
     await expect(send("say more")).rejects.toMatchObject({ data: { code: "session_busy" } });
     await client.call("cancel", { session_id: id, origin: "person" });
-    await client.call("resume", { session_id: id });
     expect(await send("say more")).toMatchObject({ queued: true });
     await vi.waitFor(async () => expect((await saidIn(id)).at(-1)).toBe("more"));
   });
@@ -309,7 +308,6 @@ describe("a session", () => {
     const id = await spawn(prompt);
     await untilState(id, state);
     expect((await eventsOf(id)).at(-1)).toMatchObject(last);
-    if (state === "failed") await client.call("resume", { session_id: id });
     await client.call("send", { session_id: id, message: "say hi" });
     await vi.waitFor(async () =>
       expect((await eventsOf(id)).at(-2)).toMatchObject({ type: "text", payload: { text: "hi" } }),

@@ -12,7 +12,6 @@ import { currentRuntime } from "../../stores/current-runtime";
 import { createMessage } from "../../stores/message";
 import { saveRecord } from "../../stores/record-write";
 import { activeSessionOf, findChat, getCoworkers } from "../../stores/records";
-import { getSendQueue } from "../../stores/send-queue";
 import { getSessionStatus } from "../../stores/sessions";
 import { focusChat } from "../../sync/session-follower";
 import { sendToChat } from "./attempt";
@@ -128,8 +127,9 @@ it("goes on where its project's folder has moved to, once the person said where 
   });
   await sayWhere();
   expect(await sendToChat(chatId, message)).toEqual({ ok: true });
-  expect(getSessionStatus(activeSessionOf(chatId))?.cwd).toBe(after);
-  expect(getSendQueue(chatId).recovered).toBe("folder");
+  await vi.waitFor(() =>
+    expect(getSessionStatus(activeSessionOf(chatId))).toMatchObject({ cwd: after, state: "done", turns: 1 }),
+  );
   remove();
 });
 

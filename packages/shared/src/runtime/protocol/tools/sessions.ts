@@ -101,13 +101,16 @@ const sentMessage = () =>
 
 /** Nothing for a message that was delivered at once, else where it stands. */
 const sendOutcome = () => {
+  /** The coworker asks first, because this computer does not let it act without that. */
+  const mode = { mode_recovered: z.literal(true).optional() };
+  const held = { ...HeldSendShape, ...mode };
   const queued = { queued: z.literal(true), position: z.int().min(1) };
   const delivery = { state: z.enum(["sent", "held"]), strategy: SteeringSchema };
   return z.union([
-    z.strictObject({}),
-    z.strictObject({ ...queued, ...HeldSendShape }),
-    z.strictObject({ ...delivery, ...HeldSendShape }),
-    z.strictObject({ ...queued, ...delivery, ...HeldSendShape }),
+    z.strictObject(mode),
+    z.strictObject({ ...queued, ...held }),
+    z.strictObject({ ...delivery, ...held }),
+    z.strictObject({ ...queued, ...delivery, ...held }),
   ]);
 };
 
