@@ -41,7 +41,7 @@ export function applyChatPreview(name: string): boolean {
   addPendingInteractions(preview.mail);
   applyTextDeltas(preview.streamed);
   if (preview.models) setModelCatalogue(preview.models);
-  for (const text of preview.queued) queueOutgoingMessage(preview.sessionId, createMessage(text), true, 0);
+  for (const text of preview.queued) queueOutgoingMessage(preview.sessionId, createMessage(text), true);
   staged.set({ id: crypto.randomUUID(), preview });
   return true;
 }

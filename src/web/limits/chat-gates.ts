@@ -3,7 +3,6 @@ import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { untilAborted } from "@mivo/shared/values/until-aborted";
 import { useCallback } from "react";
-import { bridgeOf } from "../device/bridge";
 import {
   CLAUDE_DISCOVERY_FAILED,
   claudeDiscoveryFailed,
@@ -107,15 +106,4 @@ export async function sendLimitsRefusal(sessionId: string): Promise<RuntimeError
   const chat = folderLimitsApply() ? chatOfSession(sessionId) : undefined;
   if (!chat || (await harnessOf(sessionId)) !== "claude") return null;
   return restorePolicy(sessionId, "claude", chat);
-}
-
-/** Why a session cannot take up work again. */
-export async function resumeLimitsRefusal(
-  sessionId: string,
-  signal?: AbortSignal,
-): Promise<RuntimeErrorData | null> {
-  const chat = bridgeOf()?.features.hardLimits === true ? chatOfSession(sessionId) : undefined;
-  if (!chat) return null;
-  const harness = await harnessOf(sessionId);
-  return harness === null ? NO_ANSWER : restorePolicy(sessionId, harness, chat, signal);
 }

@@ -4,7 +4,7 @@ import { TIMELINE_LIMIT, type TimelineEntry } from "@mivo/shared/report/telemetr
 import { joinStops } from "@mivo/shared/stores/join-stops";
 import { screenName } from "../router/hashes";
 import { currentRoute, subscribeRoute } from "../router/router";
-import { type SendQueue, sendQueues } from "../stores/send-queue";
+import { SEND_QUEUE_LIMIT, type SendQueue, sendQueues } from "../stores/send-queue";
 import { getSessionStatus, getSessionStatuses, subscribeSessionStatuses } from "../stores/sessions";
 
 // What happened in the page in the last minutes, for problem reports.
@@ -54,8 +54,9 @@ function sessionFacts(id: string) {
   return { state, mode, waiting: pending_permission?.request_id ?? null };
 }
 
-function queueFacts({ messages, full, failure, recovered }: SendQueue) {
+function queueFacts({ messages, failure, recovered }: SendQueue) {
   const queued = messages.filter((message) => message.queued).length;
+  const full = queued >= SEND_QUEUE_LIMIT;
   return { sending: messages.length - queued, queued, full, failure: failure?.code ?? null, recovered };
 }
 

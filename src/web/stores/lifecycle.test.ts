@@ -83,7 +83,7 @@ const CACHES: readonly [module: string, fill: () => unknown, read: () => unknown
   ["stores/message", () => createMessage("Dear", { key: "k" }), () => findMessage("k")],
   [
     "stores/send-queue",
-    () => queueOutgoingMessage("c", createMessage("Dear"), true, 0),
+    () => queueOutgoingMessage("c", createMessage("Dear"), true),
     () => getSendQueue("c"),
   ],
   [
@@ -115,11 +115,7 @@ const CACHES: readonly [module: string, fill: () => unknown, read: () => unknown
     () => applyTextDeltas([{ session_id: "s", message_id: "m", index: 0, delta: "Dear" }]),
     () => getLiveText("s"),
   ],
-  [
-    "stores/stops",
-    () => setPendingStop("s", { pending: true, observedStopped: false, outcome: Promise.resolve(null) }),
-    () => pendingStop("s"),
-  ],
+  ["stores/stops", () => setPendingStop("s", new Promise(() => {})), () => pendingStop("s")],
   ["stores/models", () => setDisabledModels("codex", ["small"]), () => getDisabledModels("codex")],
   ["report/install-diagnostic", () => setInstallDiagnostic("codex", "npm failed"), installDiagnosticText],
   ["engines/actions/operations", () => beginEngineAction("codex", "installing"), () => engineAction("codex")],

@@ -1,5 +1,4 @@
 import type { UploadedReference } from "@mivo/shared/records/attachment";
-import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import type { BrainstormKind } from "@mivo/shared/runtime/protocol/message-markers";
 import type { MessageAttachment } from "./draft";
@@ -32,8 +31,6 @@ export interface SendOptions {
   readonly personText?: string | undefined;
   /** Who wrote it; the person, where nobody is named. */
   readonly author?: MessageAuthor | undefined;
-  /** The only session that may get the message. */
-  readonly deliveryTarget?: string | undefined;
 }
 
 export interface Message extends SendOptions {
@@ -42,25 +39,7 @@ export interface Message extends SendOptions {
   readonly text: string;
 }
 
-export type DeliveryTool = "send" | "steer";
-
-/** One time that a message went out. */
-interface Dispatch {
-  /** A message to several coworkers goes to a chat of each. */
-  readonly chatId: string;
-  readonly sessionId: string;
-  readonly tool: DeliveryTool;
-  readonly mode?: SessionMode | undefined;
-  /** "open" until the Runtime has answered. */
-  readonly outcome: "open" | "arrived" | "refused" | "uncertain";
-}
-
-interface KnownMessage {
-  readonly message: Message;
-  readonly dispatches: readonly Dispatch[];
-}
-
-const known = new Map<string, KnownMessage>();
+const known = new Map<string, Message>();
 
 onAppDataReset(() => known.clear());
 
@@ -71,44 +50,13 @@ export function createMessage(text: string, { attachments, ...options }: SendOpt
   if (earlier) return earlier;
   const { author = "person" } = options;
   const message = { ...options, ...(attachments?.length && { attachments }), key, text, author };
-  known.set(key, { message, dispatches: [] });
+  known.set(key, message);
   return message;
 }
 
-export const findMessage = (key: string): Message | undefined => known.get(key)?.message;
+export const findMessage = (key: string): Message | undefined => known.get(key);
 
 /** What another message needs to say the same. */
-export function optionsForNewMessage({
-  key: _key,
-  text: _text,
-  deliveryTarget: _target,
-  ...options
-}: Message): SendOptions {
+export function optionsForNewMessage({ key: _key, text: _text, ...options }: Message): SendOptions {
   return options;
-}
-
-/** Notes that the message goes out; the returned function says how that ended. */
-export function addDispatch(key: string, dispatch: Dispatch): (outcome: Dispatch["outcome"]) => void {
-  const entry = known.get(key);
-  if (!entry) return () => {};
-  const { message, dispatches } = entry;
-  known.set(key, { message, dispatches: [...dispatches, dispatch] });
-  return (outcome) => {
-    const latest = known.get(key)?.dispatches;
-    if (latest)
-      known.set(key, { message, dispatches: latest.with(dispatches.length, { ...dispatch, outcome }) });
-  };
-}
-
-/** The dispatch with which the message may have arrived, in this chat or in any; going out again, it goes the same way. */
-export function standingDispatch({ key }: Message, chatId?: string): Dispatch | undefined {
-  const dispatches = known.get(key)?.dispatches ?? [];
-  const latest = dispatches.findLast((each) => chatId === undefined || each.chatId === chatId);
-  return latest?.outcome === "refused" ? undefined : latest;
-}
-
-/** The only session that may get the message, because it may have it already. */
-export function boundSession(message: Message, chatId?: string): string | undefined {
-  const dispatch = standingDispatch(message, chatId);
-  return dispatch?.outcome === "uncertain" ? dispatch.sessionId : message.deliveryTarget;
 }

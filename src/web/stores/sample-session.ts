@@ -71,7 +71,5 @@ export const sent = (id: number, words: string, entry: Partial<OutgoingEntry> = 
   id,
   message: { key: uuid(id), text: words, author: "person" },
   queued: false,
-  afterDones: 0,
-  sentDones: 0,
   ...entry,
 });

@@ -6,16 +6,13 @@ import {
   answerFailures,
   clearFailures,
   getSendQueue,
-  markQueueRefused,
   queueOutgoingMessage,
   releaseQueuedMessages,
   resetSendQueues,
-  SEND_QUEUE_LIMIT,
   sendQueues,
   setDeliveryState,
   setSendFailure,
   setUnconfirmedDraft,
-  updateOutgoingMessage,
 } from "./send-queue";
 
 const FAILURE = { code: "delivery_uncertain", message: "Nobody knows" } as const;
@@ -24,38 +21,28 @@ beforeEach(() => resetSendQueues());
 
 const messages = () => getSendQueue("c").messages.map(({ message, queued }) => [message.text, queued]);
 
-it("is full at the limit, and takes more once the session took some", () => {
-  const ids = Array.from({ length: SEND_QUEUE_LIMIT }, (_, index) =>
-    queueOutgoingMessage("c", createMessage(`${index}`), true, 2, index === 0),
+it("tells which messages still wait, once the session took some", () => {
+  const ids = ["0", "1", "2"].map((text) =>
+    queueOutgoingMessage("c", createMessage(text), true, text === "0"),
   );
-  expect(getSendQueue("c").full).toBe(true);
-  // The one that is still on its way may not have to wait.
-  updateOutgoingMessage("c", Number(ids[1]), true);
-  expect(getSendQueue("c").full).toBe(false);
-  markQueueRefused("c");
-  expect(getSendQueue("c")).toMatchObject({ full: true, refusedQueueTarget: "c" });
-
-  const taken = new Map(ids.slice(0, 3).map((id) => [id, 3]));
-  releaseQueuedMessages("c", 3, taken);
-  expect(messages().slice(0, 4)).toEqual([
+  const taken = new Set(ids.slice(0, 2));
+  releaseQueuedMessages("c", taken);
+  expect(messages()).toEqual([
     ["0", true],
     ["1", false],
-    ["2", false],
-    ["3", true],
+    ["2", true],
   ]);
-  expect(getSendQueue("c")).toMatchObject({ full: false, seenDones: 3 });
-  expect(getSendQueue("c")).not.toHaveProperty("refusedQueueTarget");
 
   const listener = vi.fn();
   const unsubscribe = sendQueues.subscribeTo("c", listener);
-  releaseQueuedMessages("c", 3, taken);
+  releaseQueuedMessages("c", taken);
   setDeliveryState("c", "unknown", "sent");
   expect(listener).not.toHaveBeenCalled();
   unsubscribe();
 });
 
 it("follows a message's delivery by its key, and doubts for good", () => {
-  queueOutgoingMessage("c", createMessage("Hello", { key: "k" }), true, 0);
+  queueOutgoingMessage("c", createMessage("Hello", { key: "k" }), true);
   setDeliveryState("c", "k", "uncertain");
   setDeliveryState("c", "k", "sent");
   expect(getSendQueue("c").messages).toMatchObject([{ deliveryState: "uncertain" }]);

@@ -18,7 +18,6 @@ import { resetModels } from "./models";
 import { forgetSessionEvents, resetSessionEvents } from "./session-events";
 import { clearHistorySources, forgetHistories, resetSessionHistories } from "./session-history";
 import { forgetSessionMessages, resetPendingInteractions } from "./session-messages";
-import { observeSessionState } from "./stops";
 
 export interface SessionList {
   readonly sessions: readonly SessionListEntry[];
@@ -55,7 +54,6 @@ export function applySessionStatuses(newest: readonly SessionStatus[]): void {
   const changed = new Map<string, SessionStatus>();
   for (const status of newest) {
     const id = status.session_id;
-    observeSessionState(id, status.state);
     const known = statuses.get(id);
     const routing = status.routing ?? known?.routing;
     const next = routing ? { ...status, routing } : status;
@@ -101,7 +99,6 @@ export function useStatusesOf(sessionIds: readonly string[]): readonly (SessionS
 
 /** Takes a full listing. Entries that say what they said before stay the same objects. */
 export function setSessionList(entries: readonly SessionListEntry[]): void {
-  for (const { session_id, state } of entries) observeSessionState(session_id, state);
   const { sessions, error } = getSessionList();
   const known = new Map(sessions.map((entry) => [entry.session_id, entry]));
   const next = entries.map((entry) => {
@@ -117,7 +114,6 @@ export function setSessionList(entries: readonly SessionListEntry[]): void {
 export function addToSessionList(newest: readonly SessionListEntry[]): void {
   const added = newest.filter(({ session_id }) => !findSession(session_id));
   if (added.length === 0) return;
-  for (const { session_id, state } of added) observeSessionState(session_id, state);
   const { sessions, error } = getSessionList();
   sessionListStore.set({ sessions: [...added, ...sessions], error });
 }

@@ -1,41 +1,28 @@
-import { beforeEach, expect, it } from "vitest";
-import {
-  clearStopTracking,
-  observeSessionState,
-  type PendingStop,
-  pendingStop,
-  setPendingStop,
-  stopSignal,
-} from "./stops";
+import { expect, it } from "vitest";
+import { holdUpMessages, pendingStop, setPendingStop, stopSignal, untilFree } from "./stops";
 
-beforeEach(clearStopTracking);
-
-const newStop = (pending = true): PendingStop => ({
-  pending,
-  observedStopped: false,
-  outcome: Promise.resolve(null),
-});
-
-it("keeps a stop until it was answered and the session was seen to end, in either order", () => {
-  const first = newStop();
-  setPendingStop("s", first);
-  observeSessionState("s", "running");
-  expect(first.observedStopped).toBe(false);
-  observeSessionState("s", "cancelled");
-  expect([first.observedStopped, pendingStop("s")]).toEqual([true, first]);
-
-  const second = newStop();
-  setPendingStop("s", second);
-  second.pending = false;
-  observeSessionState("s", "done");
-  expect(pendingStop("s")).toBe(second);
-  observeSessionState("s", "dead");
-  expect(pendingStop("s")).toBeUndefined();
-});
-
-it("stops what is in delivery when the request comes, not what sets out afterwards", () => {
-  const stop = newStop();
+it("stops what is in delivery when the request comes, not what sets out afterwards", async () => {
+  const stop = Promise.resolve(null);
   const before = stopSignal("s");
   setPendingStop("s", stop);
   expect([before.aborted, before.reason, stopSignal("s").aborted]).toEqual([true, stop, false]);
+  await pendingStop("s");
+  expect(pendingStop("s")).toBeUndefined();
+});
+
+it("holds a chat's messages up until all is over that they wait for, or until that fails", async () => {
+  const order: string[] = [];
+  const step = (name: string, ms: number) =>
+    new Promise<null>((resolve) => setTimeout(() => resolve(null), ms)).then(() => {
+      order.push(name);
+      return null;
+    });
+  holdUpMessages("c", step("first", 20));
+  holdUpMessages("c", step("second", 5));
+  expect(await untilFree("c")).toBeNull();
+  expect(order.toSorted()).toEqual(["first", "second"]);
+
+  const failure = { code: "invalid_state", message: "No" } as const;
+  holdUpMessages("c", Promise.resolve(failure));
+  expect([await untilFree("c"), await untilFree("c")]).toEqual([failure, null]);
 });

@@ -1,52 +1,57 @@
-import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { onAppDataReset } from "./lifecycle";
-import { isEndedState } from "./session-status";
 
-/** A request to stop a session. It is over when the Runtime has answered and the session was seen to end. */
-export interface PendingStop {
-  /** The Runtime has not answered yet. */
-  pending: boolean;
-  observedStopped: boolean;
-  /** Null where the Runtime accepted the request. */
-  readonly outcome: Promise<RuntimeErrorData | null>;
-}
+// What ends or holds up the messages that are on their way to a chat.
 
-const stops = new Map<string, PendingStop>();
+/** With null all went well; otherwise it tells why no message can go out. */
+export type HoldUp = Promise<RuntimeErrorData | null>;
+
+/** By session: the requests to stop it that the Runtime has not answered yet. */
+const stops = new Map<string, HoldUp>();
 /** What gives up, as soon as its session is to stop, what is being done for it. */
 const signals = new Map<string, AbortController>();
+/** By chat: what the Runtime has to hear of before the next message, such as another mode. */
+const holdUps = new Map<string, HoldUp>();
 
-onAppDataReset(clearStopTracking);
+onAppDataReset(() => {
+  stops.clear();
+  signals.clear();
+  holdUps.clear();
+});
 
-export const pendingStop = (sessionId: string): PendingStop | undefined => stops.get(sessionId);
+export const pendingStop = (sessionId: string): HoldUp | undefined => stops.get(sessionId);
 
-/** Null ends the session's stop. */
-export function setPendingStop(sessionId: string, stop: PendingStop | null): void {
-  if (!stop) {
-    stops.delete(sessionId);
-    return;
-  }
-  stops.set(sessionId, stop);
-  signals.get(sessionId)?.abort(stop);
+export function setPendingStop(sessionId: string, outcome: HoldUp): void {
+  keepUntilOver(stops, sessionId, outcome);
+  signals.get(sessionId)?.abort(outcome);
   signals.delete(sessionId);
 }
 
-/** Aborts with the session's next stop, which is then its reason. */
+/** Aborts with the session's next stop, whose outcome is then its reason. */
 export function stopSignal(sessionId: string): AbortSignal {
   const controller = signals.get(sessionId) ?? new AbortController();
   signals.set(sessionId, controller);
   return controller.signal;
 }
 
-/** Hears of every state that the Runtime tells of a session. */
-export function observeSessionState(sessionId: string, state: SessionState): void {
-  const stop = stops.get(sessionId);
-  if (!stop || !isEndedState(state)) return;
-  stop.observedStopped = true;
-  if (!stop.pending) stops.delete(sessionId);
+/** Has the chat's messages wait until it is over, and with it all that held them up before. */
+export function holdUpMessages(chatId: string, outcome: HoldUp): void {
+  const earlier = holdUps.get(chatId);
+  keepUntilOver(holdUps, chatId, earlier ? earlier.then((obstacle) => obstacle ?? outcome) : outcome);
 }
 
-export function clearStopTracking(): void {
-  stops.clear();
-  signals.clear();
+/** Resolves once a message can go out to the chat, or with why it cannot. */
+export async function untilFree(chatId: string): HoldUp {
+  for (let next = holdUps.get(chatId); next; next = holdUps.get(chatId)) {
+    const obstacle = await next;
+    if (obstacle) return obstacle;
+  }
+  return null;
+}
+
+function keepUntilOver(known: Map<string, HoldUp>, id: string, outcome: HoldUp): void {
+  const kept = outcome.finally(() => {
+    if (known.get(id) === kept) known.delete(id);
+  });
+  known.set(id, kept);
 }

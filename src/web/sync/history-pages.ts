@@ -2,8 +2,6 @@ import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { Schedule } from "@mivo/shared/values/schedule";
-import { findChat } from "../stores/records";
-import { countOlderTurns } from "../stores/send-queue";
 import {
   appendSessionEvents,
   dropCopiedEvents,
@@ -11,7 +9,6 @@ import {
   isCopiedEvent,
 } from "../stores/session-events";
 import { setHistoryLoadState, setHistorySource, setOlderHistory } from "../stores/session-history";
-import { countDones } from "../stores/turn-ends";
 
 // A person opens a chat to see its end. So that comes first, whatever stands before it, and all that is older
 // follows in pieces that leave the page free for what the person does meanwhile.
@@ -96,7 +93,6 @@ export function createHistoryPages({ schedule, tools, follow, unfollow }: Histor
     }
     olderParts.delete(id);
     const older = part.pages.toReversed().flat();
-    countOlderTurns(findChat(id)?.id ?? id, countDones(older));
     setOlderHistory(id, null);
     appendSessionEvents(id, older);
   }

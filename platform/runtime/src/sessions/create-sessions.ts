@@ -130,7 +130,7 @@ export function createSessions(context: RuntimeContext): Sessions {
 
   const neededMoves = createNeededMoves(context, store);
   const ports = { context, store, acceptance, neededMoves, find, liveSession, recorder };
-  const { send, prepare, activeOf } = createSending(ports);
+  const { send, prepare, activeOf, noteStop } = createSending(ports);
 
   /** Keeps with the chat from where on another model answers. */
   function noteModel({ id, model, turns }: SessionRow, running: string | null): void {
@@ -258,6 +258,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     },
     async cancel(id, byPerson) {
       const row = find(id);
+      noteStop(id);
       if (isOpenSessionState(row.state))
         await context.computerUse.leaveWhile(id, liveSession(id).cancel(byPerson));
       const { state } = find(id);

@@ -36,6 +36,7 @@ export type LiveSession = ReturnType<typeof createLiveSession>;
 /** The part of a session that lives in this process: its AI app, the turn under way, and what waits for its end. */
 export function createLiveSession(id: string, { context, store, messageLogged, ...ports }: LivePorts) {
   let turn: Turn | null = null;
+  let stopping: Promise<void> | null = null;
   /** The turn in which the person can be asked. */
   const askingTurn = () => (turn?.isStopped() ? null : turn);
 
@@ -206,6 +207,19 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
     return { state: "sent", strategy: strategy() };
   }
 
+  async function end(byPerson: boolean): Promise<void> {
+    // One that waits for the AI app's quota is stopped as if it were on its way.
+    const first = turn ? null : store.firstInWaiting(id);
+    if (first) begin({ type: "held", message: first });
+    if (turn) return turn.cancel(byPerson);
+    waiting.endRetry();
+    record([], () => {
+      store.change(id, { state: "cancelled", ended_at: context.now() });
+      store.stopHeld(id);
+    });
+    void app.rest();
+  }
+
   return {
     permission,
     question,
@@ -288,18 +302,15 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
         refuse("invalid_state", "The question is not open any more", { request_id: reply.request_id });
     },
 
-    async cancel(byPerson: boolean): Promise<void> {
-      // One that waits for the AI app's quota is stopped as if it were on its way.
-      const first = turn ? null : store.firstInWaiting(id);
-      if (first) begin({ type: "held", message: first });
-      if (turn) return turn.cancel(byPerson);
-      waiting.endRetry();
-      record([], () => {
-        store.change(id, { state: "cancelled", ended_at: context.now() });
-        store.stopHeld(id);
+    cancel(byPerson: boolean): Promise<void> {
+      const stop = end(byPerson).finally(() => {
+        if (stopping === stop) stopping = null;
       });
-      void app.rest();
+      stopping = stop;
+      return stop;
     },
+    /** The stop that is under way. */
+    stopping: () => stopping,
 
     /** Rejects with an `AgentError`. */
     async setMode(mode: SessionMode): Promise<void> {

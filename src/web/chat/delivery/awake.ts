@@ -5,6 +5,7 @@ import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf, findChat } from "../../stores/records";
 import { sessionState } from "../../stores/sessions";
 import { resumeWarm } from "../../sync/session-readers";
+import { fitChatMode } from "./mode/change";
 
 // An AI app takes seconds to start. It does so while the person still writes or speaks.
 
@@ -26,6 +27,7 @@ function whomToAsk(subject: string, staysMs: number, now: number): RuntimeCaller
 
 /** Has the AI app of a chat start again where it was put to rest. */
 export function keepCoworkerAwake(chatId: string, now = Date.now()): void {
+  fitChatMode(chatId);
   const session = activeSessionOf(chatId);
   if (sessionState(session) !== "done" || findChat(chatId)?.value.training) return;
   const client = whomToAsk(session, AWAKE_MS, now);

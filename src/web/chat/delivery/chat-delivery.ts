@@ -10,14 +10,13 @@ import {
   isEndedState,
   sessionStatusDescriptor,
   stoppedByRestart,
-  workingStatusOverride,
 } from "../../stores/session-status";
 import { firstDeliveryFailure } from "./thread/first-delivery";
 
 interface DeliveryChat {
   readonly chatId: string;
   readonly chat: Chat | null;
-  readonly queue: Pick<SendQueue, "failure" | "messages">;
+  readonly queue: Pick<SendQueue, "failure">;
 }
 
 /** "interrupted": the Runtime was restarted while the coworker worked. */
@@ -27,8 +26,6 @@ export interface ChatDelivery {
   readonly failure: RuntimeErrorData | null;
   /** Sends the first message again, where that failed. */
   readonly retryFirstMessage: (() => void) | null;
-  /** The coworker is about to work, though its session may not say so yet. */
-  readonly starting: boolean;
   /** That takes long. */
   readonly isAntigravityStarting: boolean;
   /** What there is to say of the session's state. */
@@ -56,27 +53,20 @@ export function useChatDelivery(
   answers: { readonly failure: RuntimeErrorData | null },
 ): ChatDelivery {
   const state = status?.state ?? null;
-  const starting = queue.messages.some((entry) => entry.starting);
-
   const refusal = queue.failure ?? answers.failure;
   const isHidden = refusal !== null && isShownOtherwise(refusal, state !== null && isEndedState(state));
-  const firstFailure =
-    starting || archived || !chat ? null : firstDeliveryFailure({ id: chatId, value: chat });
+  const firstFailure = archived || !chat ? null : firstDeliveryFailure({ id: chatId, value: chat });
   const retryFirst = firstFailure?.retry;
 
   // Nothing but its message stands in the chat yet.
   const isBeginning = isAtWork(state) && events.length < 2;
   const byRestart = state === "failed" && stoppedByRestart(events);
-  const descriptor = workingStatusOverride(
-    sessionStatusDescriptor(state ?? "done", waitsForPerson, archived, byRestart),
-    starting,
-  );
+  const descriptor = sessionStatusDescriptor(state ?? "done", waitsForPerson, archived, byRestart);
   const block = composerBlock(archived, full, descriptor.resume);
   return {
     failure: firstFailure?.error ?? (isHidden ? null : refusal),
     retryFirstMessage: retryFirst ? () => void retryFirst() : null,
-    starting,
-    isAntigravityStarting: harness === "antigravity" && (starting || isBeginning),
-    banner: block === "none" && byRestart && !starting ? "interrupted" : block,
+    isAntigravityStarting: harness === "antigravity" && isBeginning,
+    banner: block === "none" && byRestart ? "interrupted" : block,
   };
 }

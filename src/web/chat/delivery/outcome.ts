@@ -2,9 +2,9 @@ import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import { APP_UPDATED_FAILURE, type RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { z } from "zod";
 import { findChat } from "../../stores/records";
-import { getSendQueue, setSendFailure, setSendRecovered } from "../../stores/send-queue";
+import { setSendFailure } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
-import type { PendingStop } from "../../stores/stops";
+import type { HoldUp } from "../../stores/stops";
 import { continuationBlocksWork } from "./continuation/rules";
 
 // How a message to a coworker ended, and what the chat shows of it.
@@ -78,16 +78,8 @@ export const offlineFailure = (id: string): SendFailure => chatCommandFailed(id,
 /** Where the message was stopped on its way, waits for that; its text stays for another try. */
 export async function stopOutcome(chatId: string, signal: AbortSignal): Promise<SendFailure | null> {
   if (!signal.aborted) return null;
-  const error = await (signal.reason as PendingStop).outcome;
+  const error = await (signal.reason as HoldUp);
   return chatCommandFailed(chatId, error ?? EXPLICIT_STOP_ERROR);
-}
-
-/** Goes on telling what was replaced in the chat, where a second dispatch took it away. */
-export async function withRecoveredKept(chatId: string, run: () => Promise<SendResult>): Promise<SendResult> {
-  const { recovered } = getSendQueue(chatId);
-  const result = await run();
-  if (result.ok && recovered && !getSendQueue(chatId).recovered) setSendRecovered(chatId, recovered);
-  return result;
 }
 
 /** The details of an unconfirmed delivery. */

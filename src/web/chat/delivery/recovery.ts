@@ -27,17 +27,6 @@ export async function runWithModeRecovery<Body extends ModeBody, Data>(
   return { result: retried, recovered: retried.ok };
 }
 
-/** For what a chat sends or resumes: the chat then says that its mode fell back. */
-export async function withModeRecovery<Body extends ModeBody, Data>(
-  chatId: string,
-  run: Run<Body, Data>,
-  body: Body,
-): Promise<RuntimeCallResult<Data>> {
-  const { result, recovered } = await runWithModeRecovery(run, body);
-  if (recovered) setSendRecovered(chatId, "mode");
-  return result;
-}
-
 /** For a new session, whose chat then says so. */
 export async function startWithModeRecovery<
   Body extends ModeBody,

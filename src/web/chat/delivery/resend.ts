@@ -1,10 +1,7 @@
-import { reportHandledError } from "@mivo/shared/report/handled";
-import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { activeSessionOf } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
-import { untilSettled } from "./attempt";
-import { chatCommandFailed, chatIdOf, type SendResult } from "./outcome";
+import { chatIdOf, type SendResult } from "./outcome";
 import type { RunCommand } from "./permission-reply";
 import { resumeStart } from "./resume";
 
@@ -29,18 +26,7 @@ function onceForLastFailure(chatId: string, run: () => Promise<SendResult>): Pro
 /** Has the coworker carry out what it did not answer, where that stands. */
 export function sendAgain(id: string): Promise<SendResult> {
   const chatId = chatIdOf(id);
-  return onceForLastFailure(chatId, async () => {
-    try {
-      const session = activeSessionOf(chatId);
-      const refusal = await untilSettled(chatId);
-      if (refusal) return refusal;
-      // With a chat that has moved, it went along.
-      return activeSessionOf(chatId) === session ? await resumeStart(chatId) : { ok: true };
-    } catch (error) {
-      reportHandledError(error, { site: "chat.outgoing", sessionId: chatId });
-      return chatCommandFailed(chatId, toRuntimeError(error));
-    }
-  });
+  return onceForLastFailure(chatId, () => resumeStart(chatId));
 }
 
 /** The same as a command of the chat's screen, whose notice offers another try where it fails. */

@@ -77,7 +77,6 @@ export async function sendHeldMessageNow(
   const options: SendOptions = {
     ...(earlier && optionsForNewMessage(earlier)),
     draftId: composer.draftId,
-    deliveryTarget: sessionId,
   };
   const send = (steer: boolean) => sendToChat(chatId, createMessage(text, { ...options, steer }));
   const steered = await send(true);

@@ -1,11 +1,8 @@
-import type { OwnPaths } from "@mivo/shared/coworkers/own-files";
 import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { getAppApi } from "../../stores/connection";
 import { findHarness, getHarnesses } from "../../stores/harnesses";
-import { findChat, getSettings } from "../../stores/records";
-import { findSession } from "../../stores/sessions";
-import { coworkerSessionPaths, sessionKind } from "./workspace";
+import { getSettings } from "../../stores/records";
 
 // What a session is started, resumed or written to with, by its chat, the settings and the Runtime.
 
@@ -40,45 +37,4 @@ export function browserOption(harness: string | null): { readonly browser?: true
       .map(({ id }) => id);
   const candidates = harness === null ? enabledApps(eligible()) : [harness];
   return candidates.length > 0 && candidates.every(supportsBrowser) ? { browser: true } : {};
-}
-
-interface ModeDelta {
-  readonly mode?: SessionMode;
-}
-
-/** The chat's mode, where its session runs in another. */
-export function sessionModeDelta(sessionId: string): ModeDelta {
-  const session = findSession(sessionId);
-  const mode = chatMode(findChat(sessionId)?.value);
-  return session && session.mode !== mode ? { mode } : {};
-}
-
-/** A session keeps its mode while it works. */
-export const doneSessionModeDelta = (sessionId: string): ModeDelta =>
-  findSession(sessionId)?.state === "done" ? sessionModeDelta(sessionId) : {};
-
-type PathOptions =
-  OwnPaths | { readonly coworker_id: string; readonly project_id?: string } | Readonly<Record<string, never>>;
-
-/** The folders of a session that goes on; on a host that knows none, the Runtime finds them itself. */
-export async function sessionOwnPaths(sessionId: string): Promise<PathOptions> {
-  const scope = sessionKind(sessionId);
-  if (scope?.kind !== "chat" && scope?.kind !== "guarded") return {};
-  const answer = await coworkerSessionPaths(scope);
-  if (answer.paths) return answer.paths;
-  if (answer.why !== "unavailable" || scope.kind !== "chat") return {};
-  return {
-    coworker_id: scope.coworkerId,
-    ...(scope.projectId !== null && { project_id: scope.projectId }),
-  };
-}
-
-/** What `resume` is called with beside the session. */
-export async function resumeOptions(sessionId: string) {
-  const session = findSession(sessionId);
-  return {
-    ...sessionModeDelta(sessionId),
-    ...(await sessionOwnPaths(sessionId)),
-    ...(session && browserOption(session.harness)),
-  };
 }

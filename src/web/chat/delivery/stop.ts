@@ -1,16 +1,14 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { hasCurrentAppApi } from "../../stores/connection";
 import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf } from "../../stores/records";
 import { sessionState } from "../../stores/sessions";
-import { type PendingStop, pendingStop, setPendingStop } from "../../stores/stops";
+import { type HoldUp, holdUpMessages, pendingStop, setPendingStop } from "../../stores/stops";
 import { mutateChatContinuation } from "./continuation/cancel";
 import { continuationBlocksWork } from "./continuation/rules";
 import { chatCommandFailed, chatIdOf, offlineFailure, type SendResult, sendSucceeded } from "./outcome";
-import { showStatus } from "./status-check";
 
 /** Stops a session; null when that worked. Whoever asks while a stop is under way shares its outcome. */
 export function cancelSession(
@@ -18,30 +16,23 @@ export function cancelSession(
   sessionId: string,
   origin?: "person",
   waitingParentId?: string,
-): Promise<RuntimeErrorData | null> {
+): HoldUp {
   const known = pendingStop(sessionId);
-  if (known?.pending) return known.outcome;
-  const stop: PendingStop = {
-    pending: true,
-    observedStopped: false,
-    // Only once the stop is known to what is on its way to the session.
-    outcome: Promise.resolve().then(requestStop),
-  };
-  setPendingStop(sessionId, stop);
-  return stop.outcome;
+  if (known) return known;
+  // Only once the stop is known to what is on its way to the session.
+  const outcome = Promise.resolve().then(requestStop);
+  setPendingStop(sessionId, outcome);
+  // What the person writes from now on is for the time after.
+  holdUpMessages(chatIdOf(sessionId), outcome);
+  return outcome;
 
-  async function requestStop(): Promise<RuntimeErrorData | null> {
+  async function requestStop(): HoldUp {
     const args = {
       session_id: sessionId,
       ...(origin && hasCurrentAppApi() && { origin }),
       ...(waitingParentId !== undefined && { waiting_parent_id: waitingParentId }),
     };
     const result = await client.call(sessionTools.cancel, args);
-    // Whatever comes next, be it a resume, must know the session's end from one that comes later.
-    if (result.ok && !stop.observedStopped) await showStatus(client, sessionId);
-    stop.pending = false;
-    const isOver = !result.ok || stop.observedStopped;
-    if (isOver && pendingStop(sessionId) === stop) setPendingStop(sessionId, null);
     return result.ok ? null : result.error;
   }
 }

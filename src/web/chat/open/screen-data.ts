@@ -29,7 +29,7 @@ export function useChatScreenData(chatId: string): ChatScreenData {
   const activeId = chat?.active_session_id ?? chatId;
   const status = useSessionStatus(activeId);
   const queue = useSendQueue(chatId);
-  const capacity = queueState(queue, chatId, activeId, status);
+  const capacity = queueState(status);
   const history = useChatHistoryState(
     chatId,
     activeId,

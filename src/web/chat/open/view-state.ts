@@ -81,8 +81,8 @@ export function useChatViewState(
 
   useEffect(() => {
     if (historyReady && !staged)
-      settleQueue(chatId, dones, segments?.map((segment) => segment.events) ?? [events], outgoing);
-  }, [historyReady, staged, chatId, dones, segments, events, outgoing]);
+      settleQueue(chatId, segments?.map((segment) => segment.events) ?? [events], outgoing);
+  }, [historyReady, staged, chatId, segments, events, outgoing]);
 
   return { source, dones, activeEvents, turnFinished };
 }
@@ -101,41 +101,29 @@ function useTurnFinished(activeId: string, status: SessionStatus | null, events:
 }
 
 /** Tells the send queue which of its messages the sessions have taken, and which will not arrive. */
-function settleQueue(
-  chatId: string,
-  dones: number,
-  logs: readonly EventLog[],
-  messages: readonly OutgoingEntry[],
-): void {
+function settleQueue(chatId: string, logs: readonly EventLog[], messages: readonly OutgoingEntry[]): void {
   if (messages.length === 0) return;
   const queued = messages.filter((message) => message.queued);
-  const taken = new Map<number, number>();
-  let turnsBefore = 0;
+  const taken = new Set<number>();
   for (const log of logs) {
     const reading = readSession(log);
-    for (const [id, turn] of outgoingTurnIndex(reading, queued)) taken.set(id, turnsBefore + turn);
+    for (const id of outgoingTurnIndex(reading, queued).keys()) taken.add(id);
     for (const { message } of messages) {
       const state = reading.messages.get(message.key)?.delivery?.payload.state;
       if (state === "cancelled" || state === "uncertain") setDeliveryState(chatId, message.key, state);
     }
-    turnsBefore += reading.turns.length;
   }
-  releaseQueuedMessages(chatId, dones, taken);
+  releaseQueuedMessages(chatId, taken);
 }
 
-/** How many messages wait for the active session, and whether it takes no more. */
-export function queueState(
-  queue: { readonly messages: readonly OutgoingEntry[]; readonly refusedQueueTarget?: string | undefined },
-  chatId: string,
-  activeId: string,
-  status: Pick<SessionStatus, "state" | "pending"> | null | undefined,
-): { readonly count: number; readonly full: boolean } {
-  const count = queue.messages.filter(
-    ({ queued, pending, queueTarget }) => queued && !pending && (queueTarget ?? chatId) === activeId,
-  ).length;
-  const isOpen = status ? isOpenSessionState(status.state) : false;
-  const waitsForSend = status?.pending?.some(({ reason }) => reason === "waiting_for_send") ?? false;
-  const full =
-    isOpen && !waitsForSend && (count >= SEND_QUEUE_LIMIT || queue.refusedQueueTarget === activeId);
-  return { count, full };
+/** How many messages wait for the session, and whether it takes no more. */
+export function queueState(status: Pick<SessionStatus, "state" | "pending"> | null | undefined): {
+  readonly count: number;
+  readonly full: boolean;
+} {
+  const { state = "done", pending = [] } = status ?? {};
+  // What a stop holds back goes out with the next message.
+  const isHeldBack = pending.some(({ reason }) => reason === "waiting_for_send");
+  const count = pending.length;
+  return { count, full: isOpenSessionState(state) && !isHeldBack && count >= SEND_QUEUE_LIMIT };
 }

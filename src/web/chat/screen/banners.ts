@@ -192,7 +192,7 @@ export function useChatBanners(): ChatBanners {
       openDetails,
       resumeWriting: open.writing.resume,
       failure: delivery.failure,
-      running: open.running || delivery.starting || move.switching,
+      running: open.running || move.switching,
       run: commands.run,
       chooseModel: engineMenu.open,
     },

@@ -31,8 +31,7 @@ export function useResendFailedTurn(): SendAgain | null {
   const move = useContinuation(chatId);
   // What was not answered moves along with the chat.
   const isMoving = chat !== null && blocksWork(chat, move);
-  const isBlocked =
-    archived || running || isMoving || delivery.starting || !history.ready || status?.state === "cancelled";
+  const isBlocked = archived || running || isMoving || !history.ready || status?.state === "cancelled";
   const failed =
     isBlocked || isUnusable || delivery.failure?.code === "login_required"
       ? null

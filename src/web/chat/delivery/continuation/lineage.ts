@@ -1,13 +1,9 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
-import { ContinuationRequestIdSchema } from "@mivo/shared/runtime/protocol/continuation-start";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { isMoveUnderWay } from "@mivo/shared/runtime/session-work";
-import { z } from "zod";
 import { type ContinuationHistory, readLineageHistory } from "../../../stores/continuation-history";
 import { refreshChatBinding } from "../../../stores/record-tables";
 import { activeSessionOf, findChat } from "../../../stores/records";
-import { accept, readContinuation } from "./call";
+import { accept } from "./call";
 import { states } from "./store";
 
 type Lineage = Pick<ContinuationHistory, "root" | "operations">;
@@ -36,35 +32,4 @@ export async function repairChatLineage(
     chat?.pending_continuation?.request_id ??
     (known?.session_id === chat?.active_session_id ? known?.request_id : undefined);
   if (isOpen && (awaited === undefined || awaited === last.request_id)) await accept(chatId, last);
-}
-
-/** A refusal that names the move which is under way. */
-export const MovingSchema = z.object({
-  session_id: SessionIdSchema,
-  request_id: ContinuationRequestIdSchema,
-  version: z.int().positive(),
-});
-const MovedSchema = z.object({ target_session_id: SessionIdSchema });
-
-/** After a refusal: true where it came because the chat goes on in another session, which the page now knows. */
-export async function recoverChatLineage(
-  id: string,
-  sessionId: string,
-  client: RuntimeCaller,
-  { code, details }: RuntimeErrorData,
-): Promise<boolean> {
-  const chat = findChat(id);
-  if (code !== "invalid_state" || !chat?.value.session_ids.includes(sessionId)) return false;
-  const moving = MovingSchema.safeParse(details).data;
-  const isMoving = moving?.session_id === sessionId;
-  if (!isMoving && !MovedSchema.safeParse(details).success) return false;
-  if (isMoving) {
-    const known = await readContinuation(client, moving);
-    const pending = findChat(chat.id)?.value.pending_continuation;
-    if (known.ok && known.data.phase === "complete") await refreshChatBinding(chat.id);
-    else if (known.ok && (!pending || pending.request_id === moving.request_id))
-      await accept(chat.id, known.data);
-  }
-  if (activeSessionOf(chat.id) === sessionId) await repairChatLineage(chat.id, client);
-  return activeSessionOf(chat.id) !== sessionId;
 }

@@ -9,6 +9,7 @@ import { currentRuntime } from "../../../stores/current-runtime";
 import { refreshChatBinding } from "../../../stores/record-tables";
 import { findChat, findProject } from "../../../stores/records";
 import { getSessionStatus } from "../../../stores/sessions";
+import { holdUpMessages } from "../../../stores/stops";
 import { runWithModeRecovery } from "../recovery";
 import { browserFlag, enabledApps } from "../session-options";
 import { accept, type ContinuationResult, call, refused } from "./call";
@@ -85,7 +86,15 @@ export const startChatContinuation = (
   chatId: string,
   choice: ContinuationChoice,
   options: StartOptions = {},
-): Promise<void> => exclusive(chatId, () => start(chatId, choice, options)).then(() => {});
+): Promise<void> => {
+  const asked = exclusive(chatId, () => start(chatId, choice, options));
+  // Once the Runtime knows of the move, what is written goes along.
+  holdUpMessages(
+    chatId,
+    asked.then(() => null),
+  );
+  return asked.then(() => {});
+};
 
 async function start(chatId: string, choice: ContinuationChoice, { force }: StartOptions) {
   const chat = findChat(chatId)?.value;

@@ -1,11 +1,13 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { onAppDataReset } from "../../../stores/lifecycle";
 import { saveRecord } from "../../../stores/record-write";
 import { findChat } from "../../../stores/records";
+import { holdUpMessages } from "../../../stores/stops";
 import { showErrorToast } from "../../../ui/toasts";
 import { chatMode } from "../session-options";
 import { ensureModelFitsMode, modelChangeNeeded, waitForSessionStatus } from "./fit-model";
@@ -17,14 +19,14 @@ import { setSessionMode } from "./session-mode";
 export type ModeOutcome = "applied" | "deferred" | "failed" | "gone";
 
 /** By chat: the mode that is being saved, and the latest one that is being given to the session. */
-const modeRecordWrites = new Map<string, Promise<boolean>>();
+const MODE_NOT_READY: RuntimeErrorData = { code: "invalid_state", message: "The chat mode is not ready" };
+
 const modeChangeQueue = new Map<string, Promise<ModeOutcome>>();
 /** Another value with each change of the account. */
 let generation = {};
 
 onAppDataReset(() => {
   generation = {};
-  modeRecordWrites.clear();
   modeChangeQueue.clear();
 });
 
@@ -33,10 +35,11 @@ export async function saveChatMode(chatId: string, mode: SessionMode): Promise<M
   const before = findChat(chatId)?.value;
   if (!before) return "gone";
   const next: Chat = { ...before, mode, ...(mode === "yolo" && { yolo_confirmed: true }) };
-  const write = saveRecord("chats", chatId, next, before).finally(() => {
-    if (modeRecordWrites.get(chatId) === write) modeRecordWrites.delete(chatId);
-  });
-  modeRecordWrites.set(chatId, write);
+  const write = saveRecord("chats", chatId, next, before);
+  holdUpMessages(
+    chatId,
+    write.then(() => null),
+  );
   if (!(await write)) return "failed";
   const blocked = modelChangeNeeded(chatId, findChat(chatId)?.value ?? before, mode);
   const change = queueModeChange(chatId, mode, before);
@@ -47,19 +50,14 @@ export async function saveChatMode(chatId: string, mode: SessionMode): Promise<M
   return "deferred";
 }
 
-/** Whether a message may go out: the chat's mode is saved, and its session has taken it or will. */
-export async function waitForChatMode(chatId: string): Promise<boolean> {
-  for (let write = modeRecordWrites.get(chatId); write; write = modeRecordWrites.get(chatId)) await write;
+/**
+ * Gives a chat another model that cannot ask first although the person wants that by now, for all chats; before its next
+ * message.
+ */
+export function fitChatMode(chatId: string): void {
   const chat = findChat(chatId)?.value;
-  if (!chat) return true;
-  const isBlocked = (now: Chat) => modelChangeNeeded(chatId, now, chatMode(now)) !== null;
-  if (!modeChangeQueue.has(chatId) && isBlocked(chat)) void queueModeChange(chatId, chatMode(chat), chat);
-  for (let change = modeChangeQueue.get(chatId); change; change = modeChangeQueue.get(chatId)) {
-    const outcome = await change;
-    if (outcome === "failed" || outcome === "gone") return false;
-  }
-  const latest = findChat(chatId)?.value;
-  return latest !== undefined && !isBlocked(latest);
+  if (!chat || modeChangeQueue.has(chatId)) return;
+  if (modelChangeNeeded(chatId, chat, chatMode(chat))) void queueModeChange(chatId, chatMode(chat), chat);
 }
 
 /** Changes of one chat come one after the other, so that the last choice wins. */
@@ -76,6 +74,10 @@ function queueModeChange(chatId: string, mode: SessionMode, before: Chat): Promi
       if (modeChangeQueue.get(chatId) === change) modeChangeQueue.delete(chatId);
     });
   modeChangeQueue.set(chatId, change);
+  holdUpMessages(
+    chatId,
+    change.then((outcome) => (outcome === "failed" || outcome === "gone" ? MODE_NOT_READY : null)),
+  );
   return change;
 }
 

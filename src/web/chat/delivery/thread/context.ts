@@ -1,8 +1,6 @@
 import { THREAD_CONTEXT_END, THREAD_CONTEXT_START } from "@mivo/shared/runtime/protocol/message-markers";
 import { onAppDataReset } from "../../../stores/lifecycle";
 import { findChat, findThread } from "../../../stores/records";
-import { getSessionEvents } from "../../../stores/session-events";
-import { countDones } from "../../../stores/turn-ends";
 
 // The lead of a thread is told with its next message what was said to the others.
 
@@ -55,10 +53,4 @@ export function consumeThreadContext(chatId: string, { keys }: ThreadContext): v
   const rest = (unseen.get(threadId) ?? []).filter(({ key }) => !keys.includes(key));
   if (rest.length > 0) unseen.set(threadId, rest);
   else unseen.delete(threadId);
-}
-
-/** How many turns have ended over all sessions of the chat. */
-export function chatDoneCount(chatId: string): number {
-  const sessions = findChat(chatId)?.value.session_ids ?? [chatId];
-  return sessions.reduce((count, id) => count + countDones(getSessionEvents(id)), 0);
 }

@@ -1,5 +1,4 @@
 import { isInstruction } from "@mivo/shared/runtime/protocol/message-author";
-import { countDones } from "../../../stores/turn-ends";
 import type {
   EngineSwitch,
   QueuedMessage,
@@ -51,16 +50,8 @@ export function createTranscriptBuilder(): TranscriptBuilder {
     const turns: TranscriptTurn[] = [];
     const queued: QueuedMessage[] = [];
     const switches: { readonly beforeTurn: number; readonly switch: EngineSwitch }[] = [];
-    let endsBefore = 0;
     for (const [index, segment] of segments.entries()) {
-      const ends = endsBefore;
-      const outgoing = input.outgoing
-        .filter(({ message }) => segmentOf(message.key) === index)
-        .map((entry) => ({
-          ...entry,
-          afterDones: Math.max(entry.afterDones - ends, 0),
-          sentDones: Math.max(entry.sentDones - ends, 0),
-        }));
+      const outgoing = input.outgoing.filter(({ message }) => segmentOf(message.key) === index);
       const own = (builders[index] as SessionBuilder).build(
         {
           ...(index === 0 ? input : withoutFirstMessage(input)),
@@ -87,7 +78,6 @@ export function createTranscriptBuilder(): TranscriptBuilder {
       queued.push(
         ...own.queued.filter((message) => !message.delivery || segmentOf(message.delivery.key) === index),
       );
-      endsBefore += countDones(segment.events);
     }
     return {
       turns: keepList(last?.turns, turns),

@@ -48,19 +48,19 @@ export function uniqueOutgoing(outgoing: readonly OutgoingEntry[]): readonly Out
 }
 
 /**
- * By entry, the turn in which its message stands, or should: a message that was sent, but is not in the session
- * yet, belongs to the turn after those that had ended by then.
+ * By entry, the turn in which its message stands; one that was sent, but that the page has not heard of from the session yet,
+ * comes behind all turns.
  */
 export function outgoingTurnIndex(
-  { messages, relayed }: Pick<SessionReading, "messages" | "relayed">,
+  { messages, relayed, turns: known }: Pick<SessionReading, "messages" | "relayed" | "turns">,
   outgoing: readonly OutgoingEntry[],
 ): ReadonlyMap<number, number> {
   const turns = new Map<number, number>();
-  for (const { id, message, queued, afterDones } of outgoing) {
+  for (const { id, message, queued } of outgoing) {
     const { key } = message;
-    const known = messages.get(key);
-    if (known?.event?.payload.source === "send" && !relayed.has(key)) turns.set(id, known.turn);
-    else if (!queued) turns.set(id, afterDones);
+    const facts = messages.get(key);
+    if (facts?.event?.payload.source === "send" && !relayed.has(key)) turns.set(id, facts.turn);
+    else if (!queued) turns.set(id, known.length);
   }
   return turns;
 }

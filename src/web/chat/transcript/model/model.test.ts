@@ -115,14 +115,14 @@ const cases: readonly [
   [
     "shows a message just sent behind the turns, and a queued one as queued",
     [said("Go", 1), text("Done"), done],
-    { outgoing: [sent(2, "Next", { afterDones: 1 }), sent(3, "Later", { queued: true })] },
+    { outgoing: [sent(2, "Next"), sent(3, "Later", { queued: true })] },
     [["Go", "text", "done"], ["Next"]],
     [["Later"]],
   ],
   [
     "takes a message from the log once it is there",
     [said("Go", 1), text("Done"), done, said("Next", 2)],
-    { outgoing: [sent(2, "Next", { afterDones: 1 })] },
+    { outgoing: [sent(2, "Next")] },
     [["Go", "text", "done"], ["Next"]],
   ],
   [
@@ -396,7 +396,7 @@ it("gives the model that a fresh build gives, however the events are cut into pi
       const isLate = log.length > 20;
       const input = inputOf(log, {
         firstMessage: "Go",
-        outgoing: isLate ? [sent(3, "Maybe"), sent(6, "New", { afterDones: 2 })] : [],
+        outgoing: isLate ? [sent(3, "Maybe"), sent(6, "New")] : [],
         pending: isLate ? [] : [held(2)],
         openRequestId: `req_${uuid(isLate ? 13 : 1)}`,
         streamed: random() < 0.3 ? { messageId: textId(2), text: "", sessionId: SESSION } : null,
@@ -520,7 +520,7 @@ it("joins the sessions of a chat, with each message in the session that knows it
         { sessionId: OTHER_SESSION, harness: "claude", events: second, switch: move },
       ],
       firstMessage: "Go",
-      outgoing: [sent(1, "Go"), sent(2, "More", { afterDones: 1 }), sent(3, "New", { afterDones: 3 })],
+      outgoing: [sent(1, "Go"), sent(2, "More"), sent(3, "New")],
     }),
   );
   expect(outline(model).turns).toEqual([["Go", "text", "done"], [null, "text", "done"], ["More"], ["New"]]);

@@ -49,7 +49,6 @@ it("shows each message once, whatever the Runtime has told of it so far", async 
   const words = ["wait 1 seconds", "say three", "say four"];
   const outgoing = words.map((message, index) =>
     sent(index + 1, message, {
-      afterDones: index + 1,
       message: { key: randomUUID(), text: message, author: "person" },
     }),
   );

@@ -271,7 +271,7 @@ const OF_SINGLE_TURNS: ReadonlySet<string> = new Set<keyof SessionInput>([
 function turnsAbout(
   before: SessionInput,
   now: SessionInput,
-  { messages, requestTurns }: SessionReading,
+  { messages, requestTurns, turns: known }: SessionReading,
 ): ReadonlySet<number> | null {
   const names = Object.keys({ ...before, ...now }) as (keyof SessionInput)[];
   const changed = names.filter((name) => name !== "events" && !Object.is(before[name], now[name]));
@@ -279,16 +279,16 @@ function turnsAbout(
   const isToldOtherwise = (before.pendingQuestion === undefined) !== (now.pendingQuestion === undefined);
   if (isToldOtherwise || !changed.every((name) => OF_SINGLE_TURNS.has(name))) return null;
 
-  const turns = new Set([0]);
+  // What the log does not tell of yet stands in the last one.
+  const turns = new Set([0, known.length - 1]);
   const isNew = (id: string) => before.decisions?.get(id) !== now.decisions?.get(id);
-  for (const known of [before, now]) {
-    const { decisions, openRequestId, pendingQuestion, outgoing, pending = [] } = known;
+  for (const input of [before, now]) {
+    const { decisions, openRequestId, pendingQuestion, outgoing, pending = [] } = input;
     const answered = [...(decisions?.keys() ?? [])].filter(isNew);
     for (const id of [...answered, openRequestId, pendingQuestion?.request_id])
       turns.add(requestTurns.get(id ?? "") ?? 0);
-    for (const { afterDones } of outgoing) turns.add(afterDones);
     const keys = [...outgoing.map(({ message }) => message.key), ...pending.map(({ key }) => key)];
-    for (const key of [...keys, ...Object.keys({ ...known.pendingWords, ...known.waitedSince })]) {
+    for (const key of [...keys, ...Object.keys({ ...input.pendingWords, ...input.waitedSince })]) {
       const { turn = 0, deliveryTurn = 0 } = messages.get(key) ?? {};
       turns.add(turn).add(deliveryTurn);
     }
