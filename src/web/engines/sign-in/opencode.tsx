@@ -9,6 +9,7 @@ import { Icon } from "../../ui/icon";
 import { LoadingLine } from "../../ui/loading-line";
 import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import type { OpenCodeKeyRequest } from "../actions/opencode-sign-in";
+import { useEnginesNeedingLogin } from "../apps/missed-sign-ins";
 import { AI_APP_CATALOG } from "../apps/names";
 import { type OpenCodeProviders, useOpenCodeProviders } from "../settings/opencode-providers";
 
@@ -19,8 +20,10 @@ export function OpenCodeSignIn({ onContinue, onClose }: OpenCodeKeyRequest) {
   const { text } = useI18n();
   const list = useOpenCodeProviders();
   const connected = list.providers.filter(({ key_set }) => key_set);
-  // It may need no key at all: it has a setup of its own.
-  const isReady = useHarnesses().harnesses.some(({ id, logged_in }) => id === "opencode" && logged_in);
+  // It may need no key at all: it has a setup of its own, unless that has just failed a chat.
+  const isRefused = useEnginesNeedingLogin().has("opencode");
+  const { harnesses } = useHarnesses();
+  const isReady = !isRefused && harnesses.some(({ id, logged_in }) => id === "opencode" && logged_in);
   const hasOwnSetup = isReady && list.state === "loaded" && connected.length === 0;
   return (
     <HeadedDialog title={text("engines.signIn.title", { engine })} width="lg" onClose={onClose}>
