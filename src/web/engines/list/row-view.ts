@@ -81,7 +81,7 @@ export function rowView(given: EngineStatusRow, context: RowContext): RowView {
     badge:
       mode === "setup" && row.status !== "loading"
         ? null
-        : engineBadgeStatus(row, context.chosen, context.modelsOff),
+        : engineBadgeStatus(row, context.chosen && row.added !== false, context.modelsOff),
     busy,
     button: buttonOf(row, note !== null && step === "browser", context),
   };
