@@ -84,10 +84,8 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   const isStarting = state.phase === "starting";
   const failure = state.phase === "writing" && !waitsForLimits ? state.failure : null;
   useStartFailureToasts(failure, start.again);
-  // The Runtime tells by itself when a limit ends.
-  const isBlocked = engines.reason !== null && engines.limit === null;
   const isRefused = failure?.kind === "runtime" && ENGINE_REFUSALS.has(failure.error.code);
-  useEngineWatch(isBlocked || isRefused ? engine : null, isRefused);
+  useEngineWatch(engines.reason !== null || isRefused ? engine : null, isRefused);
   useEffect(() => {
     if (engines.reason === null) start.unblock();
   }, [engines.reason, start]);
