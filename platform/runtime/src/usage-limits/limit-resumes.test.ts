@@ -82,6 +82,25 @@ it("waits for the same AI app where the other one turns out to be signed out", a
   await vi.waitFor(() => expect(messagesIn(id)).toHaveLength(2));
 });
 
+it("carries on though the person has chosen another AI app meanwhile, which could not take over", async () => {
+  prefer({ engines: ["claude"] });
+  changeCondition(join(home, "state"), "codex", { signed_in: false });
+  const id = await begin("say the first half\nlimit 700 minutes", "rate_limited");
+  const choice = { harness: "codex", candidate_harnesses: ["codex"], model: null, requires: ["code"] };
+  const start = { contract_version: 1, action: "start", session_id: id, request_id: "chosen", ...choice };
+  const how = { reason: "manual", trigger_seq: null, mode: "auto", browser: false };
+  await call("continue_session", { ...start, ...how, app_scope });
+  const phase = () => daemon.context.sessions.status(id)?.continuation?.phase;
+  await vi.waitFor(() => expect(phase()).toBe("failed"));
+  await daemon.context.limitResumes.look();
+  expect(daemon.context.sessions.status(id)?.unfinished).toBe("resumes");
+  changeCondition(join(home, "state"), "codex", { signed_in: true });
+  now += 12 * HOUR;
+  await daemon.context.limitResumes.look();
+  await vi.waitFor(() => expect(messagesIn(id)).toHaveLength(2));
+  expect(chatOf(id)).toMatchObject({ active_session_id: id, pending_continuation: null });
+});
+
 it("goes on in another AI app of the person's, where one has use left", async () => {
   prefer({ engines: ["claude", "codex"] });
   const id = await begin("say hello", "done");

@@ -106,8 +106,10 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     const { status, chat, limit } = work;
     const scope = store.scopeOf(session);
     // The person may want it later.
-    if (!isWanted(session, chat) || status.continuation?.phase === "failed") return foretell(session, false);
-    if (chat.pending_continuation !== null) return;
+    if (!isWanted(session, chat)) return foretell(session, false);
+    // They chose another AI app, which came to nothing: the chat is where it was.
+    const failed = status.continuation?.phase === "failed" ? status.continuation : null;
+    if (chat.pending_continuation !== null && !failed) return;
     const found = await context.harnesses.list();
     const apps = found
       .map((app) => (scope === undefined ? app : context.membership.describe(scope, app)))
@@ -122,10 +124,12 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
         ? own
         : soonestAvailableEngine(status.harness, resets_at, apps, allowed);
     // While the AI apps were asked, a turn may have begun, and others may have changed the chat.
-    const still = stoppedWork(session);
-    if (isStopped || still?.limit.seq !== limit.seq) return;
+    if (isStopped || stoppedWork(session)?.limit.seq !== limit.seq) return;
     foretell(session, next !== null);
     if (!next || next.at > now()) return;
+    if (failed) context.continuations.giveUp({ session_id: session, request_id: failed.request_id });
+    const still = stoppedWork(session);
+    if (!still) return;
     if (next.engine === status.harness) await carryOn(still);
     else {
       // One may turn out to be signed out: then the next one gets it.
