@@ -170,17 +170,17 @@ const readyEnginesFirst = (rows: readonly EngineStatusRow[]): readonly EngineSta
 ];
 
 /** What somebody who chooses their AI apps has to do first. */
-export type EngineSetupPhase = "checking" | "detected" | "unconnected" | "loggedOut" | "missing";
+export type EngineSetupPhase =
+  "checking" | "detected" | "unconnected" | "loggedOut" | "unchecked" | "missing";
 
 export function engineSetupPhase(rows: readonly EngineStatusRow[]): EngineSetupPhase {
   if (rows.some(({ status, checking }) => status === "loading" || checking)) return "checking";
   if (rows.some(isEngineReady)) return "detected";
   if (rows.some(({ status }) => status === "unconnected")) return "unconnected";
   const isThere = ({ installed, waiting, status }: EngineStatusRow) =>
-    (installed && status !== "unsupported" && status !== "policyBlocked") ||
-    waiting ||
-    status === "unchecked";
-  return rows.some(isThere) ? "loggedOut" : "missing";
+    waiting || (installed && !["unsupported", "policyBlocked", "unchecked"].includes(status));
+  if (rows.some(isThere)) return "loggedOut";
+  return rows.some(({ status }) => status === "unchecked") ? "unchecked" : "missing";
 }
 
 export type EngineAction = "install" | "logIn" | "openBrowser" | "checkAgain";
