@@ -5,7 +5,7 @@ import { setImmediate } from "node:timers/promises";
 import { inFolder } from "@mivo/node/real-folder";
 import { answerDraftKey, chatDraftKey, isNoteDraftOf } from "@mivo/shared/records/draft";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
-import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { LifecycleReply, LifecycleRequest } from "@mivo/shared/runtime/protocol/tools/lifecycle";
 import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import type { RuntimeContext } from "../context";
@@ -40,13 +40,14 @@ export async function changeLifecycle(
   context: RuntimeContext,
   request: LifecycleRequest,
 ): Promise<LifecycleReply> {
-  const plan = PLANS[request.target](context, request);
+  const plan = await PLANS[request.target](context, request);
   // It is gone already, perhaps by an earlier try.
   if (!plan) return { state: "done", dismissed: 0 };
   const open = openSessions(context, plan.chats);
   const working = open.filter(isWorking);
-  const asking = working.find(({ status }) => waitsForPerson(status));
-  if (plan.isBlockedByRequests && asking) return { state: "blocked", chat_id: asking.chatId };
+  const isAsking = ({ id }: OpenSession) => waitsForPerson(context.sessions.status(id));
+  const asking = plan.isBlockedByRequests && working.find(isAsking);
+  if (asking) return { state: "blocked", chat_id: asking.chat_id };
   // A chat keeps waiting for a move that has failed, until the person says how it goes on.
   const moves = plan.chats.flatMap(({ value }) => value.pending_continuation ?? []);
   const isMoving = moves.some((move) => context.continuations.isUnderWay(move));
@@ -56,14 +57,16 @@ export async function changeLifecycle(
     const own = plan.chats.flatMap(({ value }) => value.session_ids);
     const forgotten = () => (plan.forgetsChats ? withHelpers(context.database, own) : []);
     // What is removed must not be written to any more, either.
-    const stopped = (request.action === "remove" ? open : working).map(({ status }) => status.session_id);
-    await Promise.all(
-      [...new Set([...stopped, ...forgotten()])].map((id) => context.sessions.cancel(id, true)),
+    const stopped = (request.action === "remove" ? open : working).map(({ id }) => id);
+    const stops: Promise<unknown>[] = [];
+    await inSteps(context, [...new Set([...stopped, ...forgotten()])], (id) =>
+      stops.push(context.sessions.cancel(id, true)),
     );
+    await Promise.all(stops);
     if (openSessions(context, plan.chats).some(isWorking)) return { state: "partial" };
     await plan.removeFiles?.();
-    await inSteps(plan.ahead?.() ?? []);
-    if (plan.forgetsChats) await inSteps(forgetAnswers(context.database, forgotten()));
+    await inSteps(context, plan.ahead?.() ?? []);
+    if (plan.forgetsChats) await inSteps(context, forgetAnswers(context.database, forgotten()));
     const sessions = new Set(own);
     const writeAll = context.database.transaction(() => {
       plan.write();
@@ -97,14 +100,22 @@ export async function changeLifecycle(
 /** How long the Runtime may be silent for others. */
 const STEP_MS = 20;
 
-/** Goes through the work with pauses, in which others get their answers. */
-async function inSteps(work: Iterable<unknown>): Promise<void> {
-  let pause = performance.now() + STEP_MS;
-  for (const _ of work) {
-    if (performance.now() < pause) continue;
-    await setImmediate();
-    pause = performance.now() + STEP_MS;
-  }
+/** Goes through the work with pauses, in which others get their answers. What is written in one step is stored at once. */
+async function inSteps<Part>(
+  { database }: Pick<RuntimeContext, "database">,
+  work: Iterable<Part>,
+  act: (part: Part) => void = () => {},
+): Promise<void> {
+  const parts = work[Symbol.iterator]();
+  const isOver = database.transaction(() => {
+    for (const pause = performance.now() + STEP_MS; performance.now() < pause; ) {
+      const { done, value } = parts.next();
+      if (done) return true;
+      act(value);
+    }
+    return false;
+  });
+  while (!isOver()) await setImmediate();
 }
 
 /** Takes what was removed out of the files as well. */
@@ -114,27 +125,24 @@ async function cleanUp({ database, attachments }: RuntimeContext): Promise<void>
 }
 
 interface OpenSession {
-  readonly chatId: string;
-  readonly status: SessionStatus;
+  readonly id: string;
+  readonly state: SessionState;
+  readonly chat_id: string;
 }
-const isWorking = ({ status }: OpenSession): boolean => isAtWork(status.state);
+const isWorking = ({ state }: OpenSession): boolean => isAtWork(state);
 
 /** The open sessions of these chats, and of the helpers that work for them. */
-function openSessions({ sessions }: RuntimeContext, chats: readonly ChatRecord[]): readonly OpenSession[] {
-  const chatOf = new Map(chats.flatMap(({ id, value }) => value.session_ids.map((session) => [session, id])));
-  const open = sessions.statuses();
-  const parents = new Map(open.map((status) => [status.session_id, status.parent_session_id]));
-  const ownerOf = (session: string): string | undefined => {
-    for (let id: string | null | undefined = session; id; id = parents.get(id)) {
-      const chat = chatOf.get(id);
-      if (chat !== undefined) return chat;
-    }
-    return undefined;
-  };
-  return open.flatMap((status) => {
-    const chatId = ownerOf(status.session_id);
-    return chatId === undefined ? [] : [{ chatId, status }];
-  });
+function openSessions({ database }: RuntimeContext, chats: readonly ChatRecord[]): readonly OpenSession[] {
+  const own = chats.flatMap(({ id, value }) => value.session_ids.map((session) => [session, id]));
+  return database
+    .prepare<[string], OpenSession>(
+      `WITH RECURSIVE own (id, chat_id) AS (
+         SELECT value ->> 0, value ->> 1 FROM json_each(?)
+         UNION SELECT sessions.id, chat_id FROM own JOIN sessions ON parent_session_id = own.id)
+       SELECT id, state, chat_id FROM own JOIN sessions USING (id)`,
+    )
+    .all(JSON.stringify(own))
+    .filter(({ state }) => isOpenSessionState(state));
 }
 
 const PLANS = { chat: planForChat, project: planForProject, task: planForTask, coworker: planForCoworker };
@@ -237,15 +245,23 @@ function planForTask({ records, directory }: RuntimeContext, { action, id }: Sub
 }
 
 /** What was said with a coworker stays, archived, and so do the threads that it led. */
-function planForCoworker({ records, directory }: RuntimeContext, { action, id }: Subject): Plan | null {
+async function planForCoworker(context: RuntimeContext, { action, id }: Subject): Promise<Plan | null> {
+  const { records, directory } = context;
   if (action !== "remove" || !records.get("coworkers", id)) return null;
   const name = records.read("coworkers", id)?.value?.name;
-  const threads = records.known("threads", { lead_coworker_id: id });
-  const chats = records
-    .known("chats")
-    .filter(
-      ({ value }) => value.coworker_id === id || threads.some((thread) => thread.id === value.thread_id),
-    );
+  const threads = new Set<string>();
+  await inSteps(context, records.all("threads", { lead_coworker_id: id }), (thread) =>
+    threads.add(thread.id),
+  );
+  const chats: ChatRecord[] = [];
+  /** By project: who came last of those that stay. */
+  const others = new Map<string | null, string>();
+  await inSteps(context, records.all("chats"), ({ id: chat, value }) => {
+    if (!value) return;
+    const { coworker_id, project_id, thread_id } = value;
+    if (coworker_id === id || threads.has(thread_id ?? "")) chats.push({ id: chat, value });
+    if (coworker_id !== id && records.get("coworkers", coworker_id)) others.set(project_id, coworker_id);
+  });
   return {
     chats,
     dismissesTodos: true,
@@ -258,18 +274,16 @@ function planForCoworker({ records, directory }: RuntimeContext, { action, id }:
           pinned_at: undefined,
           ...(name && value.coworker_id === id && { coworker_name: name }),
         }));
+      for (const thread of threads)
+        yield records.change("threads", thread, (value) => ({ ...value, archived: true }));
     },
     write() {
-      for (const thread of threads)
-        records.change("threads", thread.id, (value) => ({ ...value, archived: true }));
       for (const project of records.known("projects", { lead_coworker_id: id })) {
-        const next = records
-          .known("chats", { project_id: project.id })
-          .findLast(({ value }) => value.coworker_id !== id && records.get("coworkers", value.coworker_id));
+        const next = others.get(project.id);
         records.write("projects", project.id, {
           ...project.value,
-          lead_coworker_id: next?.value.coworker_id,
-          ...(next && { lead_promoted: true }),
+          lead_coworker_id: next,
+          ...(next !== undefined && { lead_promoted: true }),
         });
       }
       for (const table of ["trained_tasks", "hard_limits"] as const)
