@@ -41,7 +41,8 @@ export const FROM_MIVO: readonly Scene[] = [
     usage: "The chat is [{…}]",
     shows: "the hand-off of that chat to another AI app",
     pattern: /^The chat is (\[.*\])$/i,
-    play: (turn, [, chat = "[]"]) => turn.say(handOffOf(chat)),
+    // Nobody watches it being written.
+    play: (turn, [, chat = "[]"]) => turn.sayWords([handOffOf(chat)], 1000),
   },
   {
     usage: "remember to …, always …, never …, next time in <task>: …",
