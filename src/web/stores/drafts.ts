@@ -114,10 +114,20 @@ export const useDraftArriving = (id: string): Draft["arriving"] => useDraftField
 /** The key of the message in the composer that was sent, but is not known to have arrived. */
 export const useUnconfirmedKey = (id: string): string | null => useDraftField(id, "sendKey");
 
+/** Something stands in the composer that was to go out, and may not have. */
+export function useIsUnsent(id: string): boolean {
+  const subscribe = useCallback((listener: () => void) => subscribeDrafts(listener, id), [id]);
+  return useSyncExternalStore(
+    subscribe,
+    () => currentDraft(id).sendKey !== null && isFilled(currentDraft(id)),
+  );
+}
+
+const isFilled = ({ text, attachments }: Draft) => attachments.length > 0 || /\S/.test(text);
+
 let filledIds: ReadonlySet<string> = new Set();
 
 function getFilledIds(): ReadonlySet<string> {
-  const isFilled = ({ text, attachments }: Draft) => attachments.length > 0 || /\S/.test(text);
   const ids = [...draftIds()].filter((id) => isFilled(currentDraft(id))).sort();
   if (!structurallyEqual(ids, [...filledIds])) filledIds = new Set(ids);
   return filledIds;

@@ -4,6 +4,7 @@ import { useHasOtherApp } from "../../engines/eligibility";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
 import { appLifecycle, tellPartial } from "../../runtime/lifecycle";
 import { useRelayWaitSeconds } from "../../runtime/relay-waits";
+import { useIsUnsent } from "../../stores/drafts";
 import { useCoworkers } from "../../stores/records";
 import type { SendQueue } from "../../stores/send-queue";
 import { historyLoadFailure } from "../../stores/session-history";
@@ -43,6 +44,8 @@ interface BannerFacts {
   readonly queued: number;
   readonly recovered: SendQueue["recovered"];
   readonly failure: RuntimeErrorData | null;
+  /** Nobody could be reached for a message, and the connection is back. */
+  readonly isUnsent?: boolean;
   /** The page reconnects only once the person has saved or given up what they edit. */
   readonly heldByPerson?: boolean;
   /** Why the session stopped, for a report. */
@@ -86,6 +89,7 @@ export function chooseBannerAndNotice(text: I18n["text"], facts: BannerFacts): C
   const state =
     notice ??
     (facts.heldByPerson && failure?.code === "runtime_unreachable" ? unsavedBanner(text) : null) ??
+    (facts.isUnsent ? unsentBanner(text) : null) ??
     (failure
       ? commandErrorBanner(text, failure, { agent, folder, sessionId: chatId, onChooseModel: chooseModel })
       : sessionStateBanner(text, block, agent, facts.queued, facts.recovered, facts.sessionFailure));
@@ -101,6 +105,14 @@ const unsavedBanner = (text: I18n["text"]): BannerSpec => ({
   tone: "neutral",
   title: text("setup.reconnecting.unsaved"),
   icon: "pencil",
+});
+
+/** The message stands in the box, where it could be taken for the next one. */
+const unsentBanner = (text: I18n["text"]): BannerSpec => ({
+  tone: "neutral",
+  title: text("errors.command.unsent.title"),
+  detail: text("errors.command.unsent.body"),
+  icon: "info",
 });
 
 /** Says that the chat is archived, with the way back. */
@@ -208,6 +220,8 @@ export function useChatBanners(): ChatBanners {
   const unread = historyBanner(text, chatId, history);
   const heldByPerson = useHeldByPerson();
   const waitSeconds = useRelayWaitSeconds();
+  const offered = useIsUnsent(open.draft.id) && !commands.inFlight ? commands.retry?.error : undefined;
+  const unsent = delivery.failure === null && offered?.code === "runtime_unreachable" ? offered : null;
   // Nothing goes out from here: what went wrong before is over.
   if (archived) {
     if (chat && isDeserted(chat)) return { banner: unread, notice: desertedBanner(text, agent) };
@@ -225,7 +239,8 @@ export function useChatBanners(): ChatBanners {
     queued: open.capacity.count,
     recovered: queue.recovered,
     // The composer says more about that.
-    failure: isImageRefusal(delivery.failure) ? null : delivery.failure,
+    failure: isImageRefusal(delivery.failure) ? null : (delivery.failure ?? unsent),
+    isUnsent: unsent !== null,
     heldByPerson,
     ...(delivery.banner === "stopped" && {
       sessionFailure: failureReportFields(status ?? undefined, open.activeEvents),

@@ -91,6 +91,8 @@ export const EN_ERRORS = {
   "errors.command.runtime_unreachable.title": "Mivo couldn’t reach its background service for {agent}",
   "errors.command.runtime_unreachable.body":
     "Please try again. If it keeps happening, restart Mivo so {agent} can continue.",
+  "errors.command.unsent.title": "Your message hasn’t been sent yet",
+  "errors.command.unsent.body": "Mivo’s background service was away for a moment. Try again to send it.",
   "errors.command.cwd_not_allowed.title": "Mivo can’t use that folder for {agent}",
   "errors.command.cwd_not_allowed.body":
     "Choose {folder} again using the folder picker before starting {agent}. Try again will not grant access.",

@@ -95,6 +95,9 @@ export const NB_ERRORS: Translation<typeof EN_ERRORS> = {
   "errors.command.runtime_unreachable.title": "Mivo fikk ikke kontakt med bakgrunnstjenesten for {agent}",
   "errors.command.runtime_unreachable.body":
     "Prøv igjen. Hvis det skjer flere ganger, starter du Mivo på nytt, så kan {agent} fortsette.",
+  "errors.command.unsent.title": "Meldingen din er ikke sendt ennå",
+  "errors.command.unsent.body":
+    "Mivos bakgrunnstjeneste var borte et øyeblikk. Prøv igjen for å sende meldingen.",
   "errors.command.cwd_not_allowed.title": "Mivo kan ikke bruke den mappen for {agent}",
   "errors.command.cwd_not_allowed.body":
     "Velg {folder} på nytt i mappevelgeren før du starter {agent}. Prøv igjen gir ikke tilgang.",

@@ -95,6 +95,9 @@ export const PT_ERRORS: Translation<typeof EN_ERRORS> = {
     "O Mivo não conseguiu acessar o serviço em segundo plano para {agent}",
   "errors.command.runtime_unreachable.body":
     "Tente novamente. Se o problema persistir, reinicie o Mivo para {agent} continuar.",
+  "errors.command.unsent.title": "Sua mensagem ainda não foi enviada",
+  "errors.command.unsent.body":
+    "O serviço em segundo plano do Mivo ficou fora do ar por um momento. Tente novamente para enviá-la.",
   "errors.command.cwd_not_allowed.title": "O Mivo não pode usar essa pasta para {agent}",
   "errors.command.cwd_not_allowed.body":
     "Selecione {folder} novamente no seletor de pastas antes de iniciar {agent}. Tentar novamente não concede acesso.",
