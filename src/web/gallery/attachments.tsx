@@ -6,6 +6,7 @@ import { Section } from "./specimens";
 const STATES: readonly UploadState[] = ["waiting", "preparing", "uploading", "reconnecting", "processing"];
 const REFUSALS: readonly UploadRefusal[] = [
   "failed",
+  "diskFull",
   "lost",
   "gone",
   "expired",

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { mkdir, open, rm } from "node:fs/promises";
+import { mkdir, open, rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
 import { digestOf } from "@mivo/node/digest";
 import {
@@ -90,8 +90,9 @@ export function createUploads(database: Database, root: string, files: KeptFiles
     refuse("path_not_found", "There is no such upload", { reason: "upload_not_found" });
 
   async function end(id: string, state: UploadStatus["state"], result: object | null = null): Promise<void> {
-    sql.setState.run({ id, state, at: now(), result: result && JSON.stringify(result) });
+    // On a full disk there is no room to note it down before the file is gone.
     await rm(placeOf(id), { force: true });
+    sql.setState.run({ id, state, at: now(), result: result && JSON.stringify(result) });
   }
 
   async function keep({ id, metadata_json }: UploadRow): Promise<void> {
@@ -133,6 +134,9 @@ export function createUploads(database: Database, root: string, files: KeptFiles
       if (earlier) return statusOf(earlier);
       const id = randomUUID();
       await mkdir(join(root, "arriving"), { recursive: true, mode: 0o700 });
+      const { bavail, bsize } = await statfs(root);
+      // Whatever else is to be saved needs the last of it.
+      if (bavail * bsize < total) refuse("out_of_resources", "The disk is full", { resource: "disk" });
       await (await open(placeOf(id), "w", 0o600)).close();
       sql.insert.run({ ...HERE, id, owner, operation_id, request_sha256, total, metadata, at: now() });
       return statusOf(find({ upload_id: id, draft_id }));

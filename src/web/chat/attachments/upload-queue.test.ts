@@ -95,6 +95,16 @@ it.each<[what: string, file: File, settled: Settled | null, refused: string]>([
   ["an empty file", text("a.txt", 0), null, "empty"],
   ["a file over the limit", text("a.txt", MIB + 1), null, "tooLarge"],
   ["a file that is gone", text(), ({ fail }) => fail(gone), "gone"],
+  [
+    "a full disk",
+    text(),
+    ({ end }) =>
+      end({
+        ok: false,
+        refusal: { code: "out_of_resources", message: "No", details: { resource: "disk" } },
+      }),
+    "diskFull",
+  ],
   ["an upload that waited too long", text(), ({ end }) => end({ ok: false, refusal: "expired" }), "expired"],
   [
     "a broken picture",

@@ -9,6 +9,7 @@ import type { AttachmentTransport, TransferStage } from "./transport";
 /** Why a file cannot go with the message as it is. */
 export type UploadRefusal =
   | "failed"
+  | "diskFull"
   | "lost"
   | "empty"
   | "gone"
@@ -210,6 +211,7 @@ function transferRefusal(file: File, refusal: RuntimeErrorData | "expired"): Upl
   if (refusal === "expired") return "expired";
   const { code, details } = refusal;
   if (code === "value_too_large") return "tooLarge";
+  if (code === "out_of_resources" && details?.resource === "disk") return "diskFull";
   if (code !== "invalid_params") return "failed";
   if (details?.reason === "attachment_type_mismatch") return "typeMismatch";
   const isUnsupported = details?.reason === "attachment_format_unsupported";

@@ -27,6 +27,7 @@ export function attachmentStateKey(
 
 const FAILURES = {
   failed: "composer.attach.uploadFailed",
+  diskFull: "composer.attach.diskFull",
   lost: "composer.attach.reselect",
   empty: "composer.attach.empty",
   gone: "composer.attach.gone",
@@ -53,6 +54,7 @@ export function attachmentFailureKey(
 /** What helps against it, besides leaving the file out. */
 export const FAILURE_ACTIONS = {
   failed: "composer.attach.retry",
+  diskFull: "composer.attach.retry",
   lost: "composer.attach.chooseAgain",
   gone: "composer.attach.chooseAgain",
   expired: "composer.attach.chooseAgain",

@@ -82,6 +82,7 @@ export const EN_FRAME = {
   "composer.attach.uploading": "Uploading…",
   "composer.attach.notReady": "Not ready",
   "composer.attach.uploadFailed": "We couldn’t upload {name}. Try again, or remove it.",
+  "composer.attach.diskFull": "Your computer is out of disk space. Free some space, then try again.",
   "composer.attach.empty": "{name} is empty. Choose another file.",
   "composer.attach.gone": "{name} has changed since you chose it, or is gone. Choose it again, or remove it.",
   "composer.attach.tooMany": "You can add up to 10 images per message. Remove an image to add another.",

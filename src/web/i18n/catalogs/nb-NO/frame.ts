@@ -84,6 +84,7 @@ export const NB_FRAME: Translation<typeof EN_FRAME> = {
   "composer.attach.uploading": "Laster opp…",
   "composer.attach.notReady": "Ikke klar",
   "composer.attach.uploadFailed": "Vi kunne ikke laste opp {name}. Prøv igjen, eller fjern filen.",
+  "composer.attach.diskFull": "Datamaskinen din er tom for diskplass. Frigjør litt plass, og prøv igjen.",
   "composer.attach.empty": "{name} er tom. Velg en annen fil.",
   "composer.attach.gone":
     "{name} er endret siden du valgte den, eller er borte. Velg den på nytt, eller fjern den.",

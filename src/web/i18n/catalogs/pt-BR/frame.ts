@@ -85,6 +85,7 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "composer.attach.uploading": "Enviando…",
   "composer.attach.notReady": "Não está pronto",
   "composer.attach.uploadFailed": "Não foi possível enviar {name}. Tente novamente ou remova o arquivo.",
+  "composer.attach.diskFull": "Seu computador está sem espaço em disco. Libere espaço e tente novamente.",
   "composer.attach.empty": "{name} está vazio. Escolha outro arquivo.",
   "composer.attach.gone":
     "{name} mudou desde que você o escolheu ou não existe mais. Escolha-o de novo ou remova-o.",
