@@ -315,9 +315,9 @@ it("keeps files apart that are attached while the message is on its way, and tak
   await sent;
   screen.leave();
   const chatId = ownChats()[0]?.id ?? "";
-  await until(() => expect(names(chatDraftKey(chatId)).sort()).toEqual(["last.txt", "more.txt", "plan.txt"]));
+  await until(() => expect(names(chatDraftKey(chatId))).toEqual(["plan.txt", "more.txt", "last.txt"]));
   expect(currentDraft(chatDraftKey(chatId)).arriving).toEqual([]);
-  expect(isEmptyDraft(currentDraft(draftId()))).toBe(true);
+  await until(() => expect(isEmptyDraft(currentDraft(draftId()))).toBe(true));
   const sentNames = async () =>
     ((await callRuntime("events", { session_id: chatId })).events as SessionEvent[]).flatMap((event) =>
       event.type === "user_message" ? event.payload.attachments?.map(({ name }) => name) : [],

@@ -88,10 +88,12 @@ export const recordOfDraft = (draft: Draft): Whole<DraftRecord> => ({
   moved: draft.moved ?? undefined,
 });
 
+/** Tells what is attached from all else in its draft. */
+export const attachmentKey = ({ uploaded, kind, target }: Attachment): string =>
+  uploaded?.attachment_id ?? `${kind} ${target}`;
+
 export const isSameAttachment = (one: Attachment, other: Attachment): boolean =>
-  one.uploaded
-    ? one.uploaded.attachment_id === other.uploaded?.attachment_id
-    : one.kind === other.kind && one.target === other.target;
+  attachmentKey(one) === attachmentKey(other);
 
 /** Adds those that are not there yet. */
 export function mergeAttachments(
@@ -101,6 +103,33 @@ export function mergeAttachments(
   const merged = [...attachments];
   for (const item of added) if (!merged.some((known) => isSameAttachment(item, known))) merged.push(item);
   return merged;
+}
+
+export type DraftFiles = Pick<Draft, "attachments" | "arriving">;
+
+/** Adds a file that has arrived. All go with the message in the order in which they were chosen, whichever came first. */
+export function withArrived({ attachments, arriving }: DraftFiles, item: Attachment, id: string): DraftFiles {
+  const turn = arriving.findIndex((file) => file.id === id);
+  const before = arriving[turn]?.before;
+  const next = attachments.findIndex((other) => attachmentKey(other) === before);
+  const place = next === -1 ? attachments.length : next;
+  return {
+    attachments: mergeAttachments(attachments.slice(0, place), [item, ...attachments.slice(place)]),
+    arriving: arriving.flatMap((file, index) => {
+      if (index === turn) return [];
+      return index < turn && file.before === before ? { ...file, before: attachmentKey(item) } : file;
+    }),
+  };
+}
+
+export function withoutAttached({ attachments, arriving }: DraftFiles, item: Attachment): DraftFiles {
+  const key = attachmentKey(item);
+  const next = attachments[attachments.findIndex((other) => attachmentKey(other) === key) + 1];
+  const before = next && attachmentKey(next);
+  return {
+    attachments: attachments.filter((other) => attachmentKey(other) !== key),
+    arriving: arriving.map((file) => (file.before === key ? { ...file, before } : file)),
+  };
 }
 
 const GAP = "\n\n";

@@ -10,7 +10,14 @@ import {
   type TestClient,
   type TestRuntime,
 } from "../../../platform/runtime/src/daemon/testing";
-import { draftAttachmentsFromUploads, draftWithKept, EMPTY_DRAFT } from "./draft";
+import {
+  type DraftFiles,
+  draftAttachmentsFromUploads,
+  draftWithKept,
+  EMPTY_DRAFT,
+  withArrived,
+  withoutAttached,
+} from "./draft";
 import {
   appendToDraft,
   clearDraft,
@@ -379,6 +386,30 @@ it("loses no word to a second reload before it is known what is stored", async (
   expect(currentDraft(id).text).toBe(whole);
   await eventually(async () => expect(await storedText(id)).toBe(whole));
   await eventually(() => expect(draftsNotSavedYet()).toEqual([]));
+});
+
+it("has files in the order in which they were chosen, whichever arrives first and whichever is taken out", () => {
+  const item = (name: string) => ({ kind: "file", target: name }) as const;
+  const orders = (names: readonly string[]): string[][] =>
+    names.length === 0
+      ? [[]]
+      : names.flatMap((name) =>
+          orders(names.filter((other) => other !== name)).map((rest) => [name, ...rest]),
+        );
+  const chosen = ["a", "b", "c", "d"];
+  for (const order of orders(chosen))
+    for (const removed of [null, ...order.slice(0, 3)]) {
+      let files: DraftFiles = {
+        attachments: [item("first")],
+        arriving: chosen.map((id) => ({ id, name: id, page: "" })),
+      };
+      for (const name of order) {
+        files = withArrived(files, item(name), name);
+        if (name === removed) files = withoutAttached(files, item(name));
+      }
+      const left = ["first", ...chosen.filter((name) => name !== removed)];
+      expect([files.attachments.map(({ target }) => target), files.arriving]).toEqual([left, []]);
+    }
 });
 
 it("turns a sent message back into a draft", () => {

@@ -3,7 +3,13 @@ import { AttachmentSchema } from "./attachment";
 import { IdSchema, recordSchema } from "./envelope";
 
 /** A file on its way into a draft. Only the page in which it was chosen can bring it. */
-const ArrivingFileSchema = z.strictObject({ id: z.string(), name: z.string().min(1), page: z.string() });
+const ArrivingFileSchema = z.strictObject({
+  id: z.string(),
+  name: z.string().min(1),
+  page: z.string(),
+  /** The key of the attachment that was chosen next, but has arrived before. */
+  before: z.string().optional(),
+});
 export type ArrivingFile = Readonly<z.infer<typeof ArrivingFileSchema>>;
 
 /** Earlier versions noted the name alone; none of their pages is left. */

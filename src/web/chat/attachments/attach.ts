@@ -1,14 +1,13 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
 import type { ArrivingFile } from "@mivo/shared/records/draft";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
-import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useEffect, useMemo } from "react";
 import { bridgeOf, featureOff } from "../../device/bridge";
 import { endOfPage, PAGE_ID } from "../../device/page-life";
 import { useStore } from "../../hooks/use-store";
 import { classifyDroppedItem, pickFolder } from "../../runtime/folders";
 import { currentRuntime } from "../../stores/current-runtime";
-import { isSameAttachment, mergeAttachments } from "../../stores/draft";
+import { type DraftFiles, mergeAttachments, withArrived, withoutAttached } from "../../stores/draft";
 import {
   currentDraft,
   isDraftOf,
@@ -49,20 +48,12 @@ onRecordGone((table, id) => {
 const attachedTo = (draftId: string): readonly Attachment[] =>
   currentDraft(draftId).attachments.slice(filesUnderway(draftId));
 
-/** `arrivedId`: the upload that has become one of them. In one step, so that no page finds the file in both places. */
-function setAttached(draftId: string, items: readonly Attachment[], arrivedId?: string): void {
+/** Changes what goes with the next message and what is still to come in one step: no page finds a file in both places. */
+function changeFiles(draftId: string, change: (files: DraftFiles) => DraftFiles): void {
   const draft = currentDraft(draftId);
   const sent = draft.attachments.slice(0, filesUnderway(draftId));
-  const arriving = draft.arriving.filter(({ id }) => id !== arrivedId);
-  putDraft(draftId, { ...draft, attachments: [...sent, ...items], arriving });
-}
-
-/** Files go with the message in the order in which they were added, whichever arrived first. */
-function attach(draftId: string, item: Attachment, later: readonly Attachment[] = [], id?: string): void {
-  const items = attachedTo(draftId);
-  const next = items.findIndex((other) => later.some((one) => isSameAttachment(one, other)));
-  const place = next === -1 ? items.length : next;
-  setAttached(draftId, mergeAttachments(items.slice(0, place), [item, ...items.slice(place)]), id);
+  const { attachments, arriving } = change({ ...draft, attachments: attachedTo(draftId) });
+  putDraft(draftId, { ...draft, attachments: [...sent, ...attachments], arriving });
 }
 
 function queueOf(draftId: string): UploadQueue {
@@ -70,10 +61,10 @@ function queueOf(draftId: string): UploadQueue {
   if (known) return known;
   const queue = createUploadQueue({
     attached: () => attachedTo(draftId),
-    attach({ id, item, preview, later }) {
+    attach(id, item, preview) {
       const { uploaded } = item;
       if (uploaded && preview !== null) attachmentPreviews.set(uploaded.attachment_id, preview);
-      attach(draftId, item, later, id);
+      changeFiles(draftId, (files) => withArrived(files, item, id));
     },
     async transport() {
       const runtime = currentRuntime();
@@ -85,20 +76,7 @@ function queueOf(draftId: string): UploadQueue {
     thumbnail: makeImageThumbnail,
   });
   queues.set(draftId, queue);
-  noteArriving(draftId, queue);
   return queue;
-}
-
-/** Notes the files with their draft: a page that is lost takes them along. */
-function noteArriving(draftId: string, queue: UploadQueue): void {
-  let noted: readonly ArrivingFile[] = [];
-  queue.uploads.subscribe(() => {
-    const files = queue.uploads.getSnapshot().map(({ id, file: { name } }) => ({ id, name, page: PAGE_ID }));
-    if (queues.get(draftId) !== queue || structurallyEqual(files, noted)) return;
-    const others = currentDraft(draftId).arriving.filter(({ id }) => !noted.some((own) => own.id === id));
-    noted = files;
-    setDraftArriving(draftId, [...others, ...files]);
-  });
 }
 
 /** Pages that bring nothing any more; this one brings only what its queues have. */
@@ -128,32 +106,55 @@ function othersUploads(draftId: string): readonly Upload[] {
 
 const isLost = (upload: Upload): boolean => refusalOf(upload) === "lost";
 
-const forgetArriving = (draftId: string, uploadId: string): void =>
+type Place = Pick<ArrivingFile, "id" | "before">;
+
+const placeOf = (draftId: string, uploadId: string): Place =>
+  currentDraft(draftId).arriving.find(({ id }) => id === uploadId) ?? { id: uploadId };
+
+/** Notes the files with their draft, since a page that is lost takes them along, and brings them. */
+function bring(draftId: string, files: readonly File[], replaced?: Place): void {
+  const { arriving } = currentDraft(draftId);
+  const uploads = files.map((file) => ({ id: crypto.randomUUID(), file }));
+  const { before } = replaced ?? {};
+  const added = uploads.map(({ id, file: { name } }) => ({ id, name, page: PAGE_ID, before }));
+  const turn = arriving.findIndex(({ id }) => id === replaced?.id);
+  const place = turn === -1 ? arriving.length : turn;
+  setDraftArriving(draftId, [...arriving.slice(0, place), ...added, ...arriving.slice(place + 1)]);
+  const queue = queueOf(draftId);
+  if (replaced) queue.remove(replaced.id);
+  queue.add(uploads);
+}
+
+function forget(draftId: string, uploadId: string): void {
+  queueOf(draftId).remove(uploadId);
+  const { arriving } = currentDraft(draftId);
   setDraftArriving(
     draftId,
-    currentDraft(draftId).arriving.filter(({ id }) => id !== uploadId),
+    arriving.filter(({ id }) => id !== uploadId),
   );
-
-/** The files on their way into a draft. */
-export const uploadsOf = (draftId: string): UploadQueue["uploads"] => queueOf(draftId).uploads;
+}
 
 /** Brings files into a draft. One that was lost on its way comes again under its name. */
 export function attachFiles(draftId: string, files: readonly File[]): void {
-  const queue = queueOf(draftId);
-  for (const { name } of files) {
-    const lost = othersUploads(draftId).find((upload) => isLost(upload) && upload.file.name === name);
-    if (lost) forgetArriving(draftId, lost.id);
-  }
-  queue.add(files);
+  const added = files.filter((file) => {
+    const lost = othersUploads(draftId).find((upload) => isLost(upload) && upload.file.name === file.name);
+    if (lost) bring(draftId, [file], placeOf(draftId, lost.id));
+    return !lost;
+  });
+  if (added.length > 0) bring(draftId, added);
 }
 
 /** Has the files that are on their way into one draft go into another. */
 export function moveUploads(fromId: string, toId: string): void {
-  const queue = queues.get(fromId);
-  const files = queue?.uploads.getSnapshot().map(({ file }) => file) ?? [];
-  queue?.clear();
-  if (files.length > 0) attachFiles(toId, files);
+  for (const { id, file } of queues.get(fromId)?.uploads.getSnapshot() ?? []) {
+    const place = placeOf(fromId, id);
+    forget(fromId, id);
+    bring(toId, [file], place);
+  }
 }
+
+/** The files on their way into a draft. */
+export const uploadsOf = (draftId: string): UploadQueue["uploads"] => queueOf(draftId).uploads;
 
 /** Whether the person's own folders can be chosen here. */
 const canChooseFolders = (): boolean => bridgeOf()?.pickFolder !== undefined && !featureOff("nativePicker");
@@ -172,7 +173,8 @@ async function attachFolder(draftId: string): Promise<void> {
     showErrorToast({ key: FAILED_TITLE }, { detail: { key: detail } });
   } else if (folder.path !== null) {
     dismissToastsByTitle(FAILED_TITLE);
-    attach(draftId, { kind: "folder", target: folder.path });
+    const item = { kind: "folder", target: folder.path } as const;
+    changeFiles(draftId, (files) => ({ ...files, attachments: mergeAttachments(files.attachments, [item]) }));
   }
 }
 
@@ -187,6 +189,8 @@ export interface Attach {
   readonly remove: (item: Attachment) => void;
   readonly cancelUpload: (id: string) => void;
   readonly retryUpload: (id: string) => void;
+  /** Brings other files in its place. */
+  readonly replaceUpload: (id: string, files: readonly File[]) => void;
   /** Null where folders cannot be chosen. */
   readonly addFolder: (() => void) | null;
 }
@@ -208,17 +212,13 @@ export function useAttachmentPicker(draftId: string): Attach {
     () => ({
       draftId,
       add: (files: readonly File[]) => attachFiles(draftId, files),
-      remove: (item: Attachment) =>
-        setAttached(
-          draftId,
-          attachedTo(draftId).filter((other) => !isSameAttachment(item, other)),
-        ),
-      cancelUpload(id: string) {
-        const isOwn = queue.uploads.getSnapshot().some((upload) => upload.id === id);
-        if (isOwn) queue.remove(id);
-        else forgetArriving(draftId, id);
+      remove: (item: Attachment) => changeFiles(draftId, (files) => withoutAttached(files, item)),
+      cancelUpload: (id: string) => forget(draftId, id),
+      retryUpload(id: string) {
+        const upload = queue.uploads.getSnapshot().find((one) => one.id === id);
+        if (upload) bring(draftId, [upload.file], placeOf(draftId, id));
       },
-      retryUpload: queue.retry,
+      replaceUpload: (id: string, files: readonly File[]) => bring(draftId, files, placeOf(draftId, id)),
       addFolder: canChooseFolders() ? () => void attachFolder(draftId) : null,
     }),
     [draftId, queue],

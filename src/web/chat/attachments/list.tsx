@@ -1,6 +1,7 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
 import { useEffect, useEffectEvent, useRef } from "react";
 import { useI18n } from "../../i18n/use-i18n";
+import { attachmentKey } from "../../stores/draft";
 import { HiddenFileInput } from "../../ui/file-input";
 import { Icon } from "../../ui/icon";
 import type { Attach } from "./attach";
@@ -29,7 +30,7 @@ export function AttachmentList({ attach, onFocusLost }: AttachmentListProps) {
   const pictures = items.filter(({ uploaded }) => uploaded?.kind === "image");
   const folded = pictures.slice(SHOWN_PICTURES);
   const draw = (item: Attachment) => (
-    <li key={item.uploaded?.attachment_id ?? `${item.kind} ${item.target}`} className="min-w-0">
+    <li key={attachmentKey(item)} className="min-w-0">
       <AttachmentChip item={item} draftId={attach.draftId} onRemove={() => attach.remove(item)} />
     </li>
   );
@@ -78,9 +79,8 @@ export function AttachmentList({ attach, onFocusLost }: AttachmentListProps) {
         track="composer.attach.choose"
         onFiles={(files) => {
           if (files.length === 0) return;
-          if (replaced.current !== null) attach.cancelUpload(replaced.current);
+          if (replaced.current !== null) attach.replaceUpload(replaced.current, files);
           replaced.current = null;
-          attach.add(files);
         }}
       />
     </div>

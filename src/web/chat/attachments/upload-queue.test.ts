@@ -19,17 +19,13 @@ function startQueue({ limit = MIB, anyType = true }: Partial<AttachmentTransport
   };
   const queue = createUploadQueue({
     attached: () => attached,
-    attach({ item, later }) {
-      const next = attached.findIndex((other) => later.includes(other));
-      attached.splice(next === -1 ? attached.length : next, 0, item);
-    },
+    attach: (_id, item) => void attached.push(item),
     transport: async () => transport,
     localItem: async ({ name }) =>
       name === "folder" ? { kind: "folder", target: "/home/ana/folder" } : null,
     thumbnail: async () => null,
   });
-  const idOf = (name: string) =>
-    queue.uploads.getSnapshot().find(({ file }) => file.name === name)?.id ?? expect.fail(`No ${name}`);
+  const add = (files: readonly File[]) => queue.add(files.map((file) => ({ id: file.name, file })));
   const states = (): Record<string, UploadState> =>
     Object.fromEntries(queue.uploads.getSnapshot().map(({ file, state }) => [file.name, state]));
   const settle = async (name: string, act: (transfer: NonNullable<ReturnType<typeof ends.get>>) => void) => {
@@ -42,42 +38,30 @@ function startQueue({ limit = MIB, anyType = true }: Partial<AttachmentTransport
     const attachment = { id: `att_${newUuidV7()}`, kind, media_type: "x/y" } as const;
     return settle(name, ({ end }) => end({ ok: true, attachment }));
   };
-  return { queue, attached, idOf, states, settle, arrive };
+  return { queue, add, attached, states, settle, arrive };
 }
 
 it("brings two files at a time, and leaves out what was taken back meanwhile", async () => {
-  const { queue, attached, idOf, states, settle, arrive } = startQueue();
-  queue.add(["one", "two", "three"].map((name) => text(name)));
+  const { queue, add, attached, states, settle, arrive } = startQueue();
+  add(["one", "two", "three"].map((name) => text(name)));
   expect(states()).toEqual({ one: "preparing", two: "preparing", three: "waiting" });
   await arrive("one");
   await vi.waitFor(() => expect(states()).toEqual({ two: "preparing", three: "preparing" }));
-  queue.remove(idOf("two"));
+  queue.remove("two");
   await arrive("two");
   await arrive("three");
   await vi.waitFor(() => expect(states()).toEqual({}));
   expect(attached.map(({ target }) => target)).toEqual(["one", "three"]);
 
-  queue.add([text("four")]);
+  add([text("four")]);
   await settle("four", ({ fail }) => fail(new Error("lost")));
   await vi.waitFor(() => expect(states()).toEqual({ four: { refused: "failed" } }));
-  queue.retry(idOf("four"));
-  await arrive("four");
-  await vi.waitFor(() => expect(attached).toHaveLength(3));
-});
-
-it("keeps the order in which files were added, whichever arrives first", async () => {
-  const { queue, attached, arrive } = startQueue();
-  queue.add([picture("large.png"), picture("small.png")]);
-  await arrive("small.png");
-  await vi.waitFor(() => expect(attached).toHaveLength(1));
-  await arrive("large.png");
-  await vi.waitFor(() => expect(attached.map(({ target }) => target)).toEqual(["large.png", "small.png"]));
 });
 
 it("takes ten pictures, and the next one as soon as there is room", async () => {
-  const { queue, attached, states, arrive } = startQueue();
+  const { queue, add, attached, states, arrive } = startQueue();
   const names = Array.from({ length: 11 }, (_, index) => `${index}.png`);
-  queue.add(names.map(picture));
+  add(names.map(picture));
   for (const name of names.slice(0, 10)) await arrive(name);
   await vi.waitFor(() => expect(states()).toEqual({ "10.png": { refused: "tooMany" } }));
   attached.pop();
@@ -119,15 +103,15 @@ it.each<[what: string, file: File, settled: Settled | null, refused: string]>([
     "heic",
   ],
 ])("says what is wrong with %s", async (_, file, settled, reason) => {
-  const { queue, states, settle } = startQueue();
-  queue.add([file]);
+  const { add, states, settle } = startQueue();
+  add([file]);
   if (settled) await settle(file.name, settled);
   await vi.waitFor(() => expect(states()).toEqual({ [file.name]: { refused: reason } }));
 });
 
 it("attaches a folder by its place, and refuses a type that an older Runtime does not take", async () => {
-  const { queue, attached, states } = startQueue({ anyType: false });
-  queue.add([new File([], "folder"), text("a.txt")]);
+  const { add, attached, states } = startQueue({ anyType: false });
+  add([new File([], "folder"), text("a.txt")]);
   await vi.waitFor(() => expect(states()).toEqual({ "a.txt": { refused: "wrongType" } }));
   expect(attached).toEqual([{ kind: "folder", target: "/home/ana/folder" }]);
 });

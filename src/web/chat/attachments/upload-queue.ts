@@ -35,18 +35,10 @@ export interface Upload {
   readonly limit?: number | undefined;
 }
 
-interface ArrivedUpload {
-  readonly id: string;
-  readonly item: Attachment;
-  readonly preview: string | null;
-  /** What was added after it, and has arrived before. */
-  readonly later: readonly Attachment[];
-}
-
 /** The draft that the files are for, and what it takes to bring them there. */
 interface QueuePorts {
   readonly attached: () => readonly Attachment[];
-  readonly attach: (arrived: ArrivedUpload) => void;
+  readonly attach: (id: string, item: Attachment, preview: string | null) => void;
   readonly transport: () => Promise<AttachmentTransport>;
   /** Where a file or folder lies on this computer; null where that cannot be told or is of no use. */
   readonly localItem: (file: File) => Promise<Attachment | null>;
@@ -55,9 +47,8 @@ interface QueuePorts {
 
 export interface UploadQueue {
   readonly uploads: Pick<ExternalStore<readonly Upload[]>, "getSnapshot" | "subscribe">;
-  readonly add: (files: readonly File[]) => void;
+  readonly add: (files: readonly Pick<Upload, "id" | "file">[]) => void;
   readonly remove: (id: string) => void;
-  readonly retry: (id: string) => void;
   /** Lets those try again for which there was no room. */
   readonly roomMade: () => void;
   readonly clear: () => void;
@@ -73,10 +64,7 @@ export const refusalOf = ({ state }: Upload): UploadRefusal | null =>
 export function createUploadQueue(ports: QueuePorts): UploadQueue {
   const store = createExternalStore<readonly Upload[]>([]);
   const running = new Map<string, AbortController>();
-  /** Every file in the order in which it was added, with what it became once it has arrived. */
-  const added = new Map<string, Attachment | null>();
 
-  const find = (id: string) => store.getSnapshot().find((upload) => upload.id === id);
   const change = (id: string, fields: Partial<Upload>) =>
     store.set(store.getSnapshot().map((upload) => (upload.id === id ? { ...upload, ...fields } : upload)));
   const refuse = (id: string, refused: UploadRefusal, limit?: number) =>
@@ -163,10 +151,7 @@ export function createUploadQueue(ports: QueuePorts): UploadQueue {
   }
 
   function finish(id: string, item: Attachment, preview: string | null): void {
-    added.set(id, item);
-    const behind = [...added.keys()].indexOf(id) + 1;
-    const later = [...added.values()].slice(behind).filter((other) => other !== null);
-    ports.attach({ id, item, preview, later });
+    ports.attach(id, item, preview);
     store.set(store.getSnapshot().filter((upload) => upload.id !== id));
   }
 
@@ -175,10 +160,8 @@ export function createUploadQueue(ports: QueuePorts): UploadQueue {
     store.set(store.getSnapshot().filter((upload) => upload.id !== id));
   }
 
-  function add(files: readonly File[]): void {
-    const uploads = files.map((file): Upload => ({ id: crypto.randomUUID(), file, state: "waiting" }));
-    for (const { id } of uploads) added.set(id, null);
-    store.set([...store.getSnapshot(), ...uploads]);
+  function add(files: readonly Pick<Upload, "id" | "file">[]): void {
+    store.set([...store.getSnapshot(), ...files.map((file): Upload => ({ ...file, state: "waiting" }))]);
     pump();
   }
 
@@ -195,11 +178,6 @@ export function createUploadQueue(ports: QueuePorts): UploadQueue {
     remove(id) {
       drop(id);
       roomMade();
-    },
-    retry(id) {
-      if (!find(id)) return;
-      change(id, { state: "waiting", sent: undefined, limit: undefined });
-      pump();
     },
     clear() {
       for (const { id } of store.getSnapshot()) drop(id);
