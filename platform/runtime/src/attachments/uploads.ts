@@ -194,6 +194,19 @@ export function createUploads(database: Database, root: string, files: KeptFiles
         return statusOf(find(request));
       }),
 
+    async finish(request: ToolInput<Steps["finish"]>): Promise<UploadStatus> {
+      const { operation_id, app_scope: owner = "", draft_id } = request;
+      const upload_id = sql.begun.get(HERE.runtime, owner, operation_id)?.id ?? "";
+      const place = { upload_id, draft_id };
+      return inTurn(upload_id, async () => {
+        const upload = find(place);
+        // Each piece was checked when it came.
+        if (upload.state === "receiving" && upload.offset === upload.total) await keep(upload);
+        else if (upload.state === "receiving") await end(upload.id, "canceled");
+        return statusOf(find(place));
+      });
+    },
+
     /** Gives up what has waited too long for its next piece. */
     async clean(): Promise<void> {
       const before = now() - WAIT_MS;

@@ -48,6 +48,10 @@ export const attachmentHandlers = serveTools(attachmentTools, {
       description: "Gives up an upload",
       run: (request, { context }) => context.attachments.uploads.cancel(request),
     },
+    finish: {
+      description: "Keeps a file that has arrived whole from a page that is gone",
+      run: (request, { context }) => context.attachments.uploads.finish(request),
+    },
   },
   attachment_read: {
     metadata: {

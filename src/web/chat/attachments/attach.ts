@@ -20,7 +20,7 @@ import { onAppDataReset, onRecordGone } from "../../stores/lifecycle";
 import { attachmentPreviews } from "../../stores/preview-cache";
 import { filesUnderway, useFilesUnderway } from "../../stores/underway";
 import { dismissToastsByTitle, showErrorToast } from "../../ui/toasts";
-import { createAttachmentUploader, supportsAttachmentUpload } from "./chunked-upload";
+import { createAttachmentUploader, supportsAttachmentUpload, takeArrived } from "./chunked-upload";
 import { directAttachmentTransport } from "./direct-transport";
 import { makeImageThumbnail } from "./images";
 import { createUploadQueue, refusalOf, type Upload, type UploadQueue } from "./upload-queue";
@@ -79,30 +79,36 @@ function queueOf(draftId: string): UploadQueue {
   return queue;
 }
 
-/** Pages that bring nothing any more; this one brings only what its queues have. */
-const endedPages = createExternalStore<ReadonlySet<string>>(new Set([PAGE_ID]));
-const followedPages = new Set([PAGE_ID]);
+/** Files that nobody brings any more. */
+const lostFiles = createExternalStore<ReadonlySet<string>>(new Set());
+const followedFiles = new Set<string>();
 
-function followPages(files: readonly ArrivingFile[]): void {
-  for (const { page } of files) {
-    if (followedPages.has(page)) continue;
-    followedPages.add(page);
-    void endOfPage(page).then(() => endedPages.set(new Set([...endedPages.getSnapshot(), page])));
-  }
+/** Waits for the end of the page that brings the file, which may yet have arrived whole. */
+async function follow(draftId: string, { id, name, page }: ArrivingFile): Promise<void> {
+  if (followedFiles.has(id)) return;
+  followedFiles.add(id);
+  // What this page brings stands in its queues.
+  if (page !== PAGE_ID) await endOfPage(page);
+  const arrived = await takeArrived(draftId, id);
+  if (!currentDraft(draftId).arriving.some((file) => file.id === id)) return;
+  if (!arrived) return lostFiles.set(new Set([...lostFiles.getSnapshot(), id]));
+  const { id: attachment_id, kind, media_type } = arrived;
+  const uploaded = { kind, attachment_id, media_type };
+  changeFiles(draftId, (files) => withArrived(files, { kind: "file", target: name, uploaded }, id));
 }
+
+const othersFiles = (draftId: string): readonly ArrivingFile[] => {
+  const own = queueOf(draftId).uploads.getSnapshot();
+  return currentDraft(draftId).arriving.filter(({ id }) => !own.some((upload) => upload.id === id));
+};
 
 /** Those that another page brings, or that nobody does any more. */
-function othersUploads(draftId: string): readonly Upload[] {
-  const own = queueOf(draftId).uploads.getSnapshot();
-  const ended = endedPages.getSnapshot();
-  return currentDraft(draftId)
-    .arriving.filter(({ id }) => !own.some((upload) => upload.id === id))
-    .map(({ id, name, page }) => ({
-      id,
-      file: new File([], name),
-      state: ended.has(page) ? { refused: "lost" } : "waiting",
-    }));
-}
+const othersUploads = (draftId: string): readonly Upload[] =>
+  othersFiles(draftId).map(({ id, name }) => ({
+    id,
+    file: new File([], name),
+    state: lostFiles.getSnapshot().has(id) ? { refused: "lost" } : "waiting",
+  }));
 
 const isLost = (upload: Upload): boolean => refusalOf(upload) === "lost";
 
@@ -119,10 +125,10 @@ function bring(draftId: string, files: readonly File[], replaced?: Place): void 
   const added = uploads.map(({ id, file: { name } }) => ({ id, name, page: PAGE_ID, before }));
   const turn = arriving.findIndex(({ id }) => id === replaced?.id);
   const place = turn === -1 ? arriving.length : turn;
-  setDraftArriving(draftId, [...arriving.slice(0, place), ...added, ...arriving.slice(place + 1)]);
   const queue = queueOf(draftId);
   if (replaced) queue.remove(replaced.id);
   queue.add(uploads);
+  setDraftArriving(draftId, [...arriving.slice(0, place), ...added, ...arriving.slice(place + 1)]);
 }
 
 function forget(draftId: string, uploadId: string): void {
@@ -174,7 +180,10 @@ async function attachFolder(draftId: string): Promise<void> {
   } else if (folder.path !== null) {
     dismissToastsByTitle(FAILED_TITLE);
     const item = { kind: "folder", target: folder.path } as const;
-    changeFiles(draftId, (files) => ({ ...files, attachments: mergeAttachments(files.attachments, [item]) }));
+    const chosen = { id: crypto.randomUUID(), name: item.target, page: PAGE_ID };
+    changeFiles(draftId, ({ attachments, arriving }) =>
+      withArrived({ attachments, arriving: [...arriving, chosen] }, item, chosen.id),
+    );
   }
 }
 
@@ -202,10 +211,13 @@ export function useAttachmentPicker(draftId: string): Attach {
   const items = useMemo(() => mergeAttachments([], attachments.slice(sent)), [attachments, sent]);
   const arriving = useDraftArriving(draftId);
   const running = useStore(queue.uploads);
-  const ended = useStore(endedPages);
+  const lost = useStore(lostFiles);
   // biome-ignore lint/correctness/useExhaustiveDependencies: all that it reads.
-  const uploads = useMemo(() => [...othersUploads(draftId), ...running], [draftId, arriving, running, ended]);
-  useEffect(() => followPages(arriving), [arriving]);
+  const uploads = useMemo(() => [...othersUploads(draftId), ...running], [draftId, arriving, running, lost]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same.
+  useEffect(() => {
+    for (const file of othersFiles(draftId)) void follow(draftId, file);
+  }, [draftId, arriving, running]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a file that went makes room.
   useEffect(queue.roomMade, [queue, items]);
   const actions = useMemo(

@@ -7,7 +7,7 @@ import {
   type TestRuntime,
 } from "../../../../platform/runtime/src/daemon/testing";
 import { setCurrentRuntime } from "../../stores/current-runtime";
-import { createAttachmentUploader } from "./chunked-upload";
+import { createAttachmentUploader, takeArrived } from "./chunked-upload";
 import { FileReaderOfNode } from "./testing";
 
 const MIB = 1_048_576;
@@ -48,6 +48,7 @@ it("goes on where it was after the connection was lost, on either side of an ans
     new File([data], "words.txt"),
     "text/plain",
     {
+      id: crypto.randomUUID(),
       stage(stage, sent) {
         stages.push(`${stage} ${sent}`);
         // The next connection is there at once.
@@ -63,4 +64,30 @@ it("goes on where it was after the connection was lost, on either side of an ans
   expect(selections).toEqual([
     { attachment_id: result.ok && result.attachment.id, upload_id: expect.any(String) },
   ]);
+});
+
+it("leaves to the next page what had arrived whole, and nothing else", async () => {
+  /** What there is of a file whose page ended before this step. */
+  async function leftBefore(step: string) {
+    const control = { id: crypto.randomUUID(), stage() {}, signal: new AbortController().signal };
+    await new Promise<void>((end) => {
+      const ending = callerOver({
+        ...caller,
+        callTool(request, options) {
+          if (request.arguments?.action !== step) return caller.connection.callTool(request, options);
+          end();
+          return new Promise(() => {});
+        },
+      });
+      setCurrentRuntime(ending);
+      const file = new File(["Dear"], "letter.txt");
+      void createAttachmentUploader("chat:two").transfer(file, "text/plain", control);
+    });
+    setCurrentRuntime(caller);
+    return takeArrived("chat:two", control.id);
+  }
+  expect(await leftBefore("chunk")).toBeNull();
+  const arrived = await leftBefore("complete");
+  expect(arrived).toMatchObject({ kind: "document", media_type: "text/plain" });
+  expect(await leftBefore("select")).toEqual(arrived);
 });

@@ -3,6 +3,7 @@ import {
   ATTACHMENT_CHUNK_BYTES,
   ATTACHMENT_MANIFEST_START,
   ATTACHMENT_UPLOAD_MAX_BYTES,
+  type AttachmentRef,
 } from "@mivo/shared/runtime/protocol/attachments";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { attachmentTools } from "@mivo/shared/runtime/protocol/tools/attachments";
@@ -50,7 +51,7 @@ export function createAttachmentUploader(draft_id: string): AttachmentTransport 
         draft_id,
         media_type,
         bytes: file.size,
-        operation_id: crypto.randomUUID(),
+        operation_id: control.id,
         name: [...file.name].slice(0, LONGEST_NAME).join(""),
       };
       control.stage("uploading", 0);
@@ -68,6 +69,16 @@ export function createAttachmentUploader(draft_id: string): AttachmentTransport 
       }
     },
   };
+}
+
+/** The file that a page was bringing which has ended since; null where not all of it had arrived. */
+export async function takeArrived(draft_id: string, id: string): Promise<AttachmentRef | null> {
+  const kept = await currentRuntime()?.call(steps.finish, { draft_id, operation_id: id });
+  if (!kept?.ok || !kept.data.result) return null;
+  const control = { id, stage() {}, signal: new AbortController().signal };
+  const place = { draft_id, upload_id: kept.data.id };
+  const taken = await select(place, kept.data.result.attachment_id, control);
+  return taken.ok ? taken.attachment : null;
 }
 
 type Place = { readonly draft_id: string; readonly upload_id: string };

@@ -5,6 +5,8 @@ import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 export type TransferStage = "preparing" | "uploading" | "reconnecting" | "processing";
 
 export interface TransferControl {
+  /** The upload's own: by it a later page can ask what has become of it. */
+  readonly id: string;
   /** Tells how far the file has come; `sent` are the bytes that certainly arrived. */
   readonly stage: (stage: TransferStage, sent?: number) => void;
   /** Aborts when nobody wants the file any more. */

@@ -141,7 +141,7 @@ export function createUploadQueue(ports: QueuePorts): UploadQueue {
     const stage = (state: TransferStage, sent?: number) => {
       if (!signal.aborted) change(id, { state, sent });
     };
-    const result = await transport.transfer(file, mediaType, { stage, signal });
+    const result = await transport.transfer(file, mediaType, { id, stage, signal });
     const url = await preview;
     signal.throwIfAborted();
     if (!result.ok) return transferRefusal(file, result.refusal);

@@ -68,6 +68,8 @@ export const attachmentTools = defineTools({
     status: { input: () => z.object(upload()), ...uploadStep },
     complete: { input: () => z.object({ ...upload(), manifest_sha256: DigestSchema }), ...uploadStep },
     cancel: { input: () => z.object(upload()), ...uploadStep },
+    /** Whoever began it is gone: a file that has arrived whole is kept, and any other is given up. */
+    finish: { input: () => z.object({ ...draft(), operation_id: z.uuid() }), ...uploadStep },
   },
   /** What an upload became. */
   attachment_read: {
