@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, truncate, writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import { tmpdir } from "node:os";
@@ -318,7 +318,7 @@ describe("a running application", () => {
   beforeAll(async () => {
     tiny = await run("one", "--devtools-port", "0");
     const { devtools } = await tiny.control.until(({ windows }) => windows[0]?.visible === true);
-    browser = await chromium.connectOverCDP(devtools ?? "");
+    browser = await chromium.connectOverCDP(devtools ?? "", { isLocal: true });
     [page] = browser.contexts().flatMap((context) => context.pages()) as [Page];
   });
   afterAll(async () => {
@@ -437,8 +437,11 @@ describe("a running application", () => {
         document.title = [...(input.files ?? [])].map((file) => mivo.pathForFile(file)).join();
       });
     });
-    await page.locator("input").setInputFiles(paths.slice(0, 1));
-    await expect.poll(() => page.title()).toBe(paths[0]);
+    const film = join(folder, "film");
+    await writeFile(film, "");
+    await truncate(film, 60_000_000);
+    await page.locator("input").setInputFiles(film);
+    await expect.poll(() => page.title()).toBe(film);
   });
 
   it("runs a helper beside the page, and asks the network step by step", async () => {

@@ -1,6 +1,9 @@
+/** Of what the person chooses, the page takes smaller files as they are, wherever they lie. */
+const LARGE_BYTES = 50_000_000;
+
 /**
- * Files that the person drops on the page or chooses for it. A page's file tells nothing of where it lies, so its event
- * waits here until the host has told the paths, and reaches the page only then.
+ * Files that the person drops on the page, and large ones that they choose for it. A page's file tells nothing of where it
+ * lies, so its event waits here until the host has told the paths, and reaches the page only then.
  */
 export interface Drops {
   pathOf(file: File): string;
@@ -53,7 +56,7 @@ export function followDrops(askForPaths: (count: number) => void): Drops {
     (event) => {
       const { target, isTrusted } = event;
       const files = target instanceof HTMLInputElement ? [...(target.files ?? [])] : [];
-      if (isTrusted && files.length > 0)
+      if (isTrusted && files.some(({ size }) => size > LARGE_BYTES))
         hold(event, files, () => target?.dispatchEvent(new Event("change", { bubbles: true })));
     },
     true,
