@@ -108,16 +108,20 @@ it("saves while the person types without a pause, though not with each letter", 
   expect((await stored(id)).version).toBeLessThan(text.length);
 });
 
-it("saves at once which files are to come, however much is being typed", async () => {
+it("saves at once which files are to come, and right after that what was typed meanwhile", async () => {
   const id = newChat();
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   setDraftText(id, "Look");
   const film = { id: "1", name: "film.png", page: "2" };
   setDraftArriving(id, [film]);
-  let saved: readonly unknown[] | undefined;
-  for (let tries = 0; tries < 100 && !saved; tries += 1) saved = (await stored(id)).value?.arriving;
+  setDraftText(id, "Look here");
+  let saved: object | null = null;
+  for (let tries = 0; tries < 100 && !JSON.stringify(saved).includes("here"); tries += 1) {
+    vi.advanceTimersByTime(0);
+    saved = (await stored(id)).value;
+  }
   vi.useRealTimers();
-  expect(saved).toEqual([film]);
+  expect(saved).toMatchObject({ text: "Look here", arriving: [film] });
 });
 
 it("keeps the unsaved edit of a note for the next page, for as long as its chat is there", async () => {

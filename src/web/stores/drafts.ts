@@ -202,7 +202,9 @@ function saveSoon(id: string, wait = 0): void {
     const draft = edits.get(id);
     if (!draft || sameDraft(draft, savedDraft(id)) || !fitsRecordSize(draft, 0)) return;
     // A slow Runtime gets one write at a time.
-    if (!writes.has(id)) void flushDraft(id);
+    const running = writes.get(id);
+    if (running) return void running.then(() => saveSoon(id));
+    void flushDraft(id);
     saveSoon(id, SAVE_GAP_MS);
   };
   saveTimers.set(id, setTimeout(save, wait));

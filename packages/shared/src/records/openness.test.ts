@@ -250,11 +250,15 @@ const shapes: [name: string, schema: z.ZodType, value: object, openness: Partial
           },
         },
       ],
+      arriving: [{ id: "1", name: "b.png", page: "2" }],
       mentions: [{ id: "mia", offset: 0, length: 4 }],
+      choice: { options: ["Friday"], own: false },
     },
     {
       refused: [
         "",
+        "arriving",
+        "choice",
         "attachments",
         "attachments.uploaded",
         "attachments.uploaded.stopped_message",
