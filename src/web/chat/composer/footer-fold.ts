@@ -30,7 +30,7 @@ const FOLDS: readonly ComposerFold[] = [
   TIGHTEST_FOLD,
 ];
 
-/** The widest that a shortened hint is. */
+/** With less than that a shortened hint says nothing. */
 const SHORT_HINT = 64;
 const GAP = 8;
 

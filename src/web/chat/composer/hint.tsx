@@ -54,7 +54,7 @@ export function ComposerHint(props: ComposerHintProps) {
   );
 }
 
-const HINT_LOOKS = { full: "shrink-0", truncated: "max-w-[64px]", hidden: "sr-only" } as const;
+const HINT_LOOKS = { full: "shrink-0", truncated: "min-w-0", hidden: "sr-only" } as const;
 
 interface FoldingHintProps {
   readonly shown: string;
