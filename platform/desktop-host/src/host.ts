@@ -316,6 +316,7 @@ export async function createHost(options: HostOptions, program: string): Promise
           name: app.name,
           className: className(),
           hosts: scheme.hosts(),
+          isDark: look.read()?.isDark ?? null,
         }).catch(() => {
           // There is no X server on this computer: the windows stay as Chromium makes them.
         });

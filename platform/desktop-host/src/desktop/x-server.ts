@@ -13,6 +13,8 @@ export interface XServer {
   write(window: number, property: number, type: number, value: string | readonly number[]): void;
   children(window: number): Promise<readonly number[]>;
   isVisible(window: number): Promise<boolean>;
+  /** What shows until its program has drawn something; a colour is 0xaarrggbb. */
+  setBackground(window: number, color: number): void;
   followChildren(window: number): void;
   followProperties(window: number): void;
 }
@@ -32,6 +34,7 @@ const REQUESTS = {
 };
 const CREATED = 16;
 const CHANGED = 28;
+const BACKGROUND = 0x2;
 const EVENT_MASK = 0x800;
 const SUBSTRUCTURE = 0x80000;
 const PROPERTIES = 0x400000;
@@ -110,6 +113,7 @@ export async function openXServer(
       return Array.from({ length: reply.readUInt16LE(16) }, (_, index) => reply.readUInt32LE(32 + index * 4));
     },
     isVisible: async (window) => (await ask("GetWindowAttributes", words(window))).readUInt8(26) === VIEWABLE,
+    setBackground: (window, color) => tell("ChangeWindowAttributes", words(window, BACKGROUND, color)),
     followChildren: (window) => follow(window, SUBSTRUCTURE),
     followProperties: (window) => follow(window, PROPERTIES),
   };

@@ -7,7 +7,12 @@ interface XWindowsOptions {
   readonly className: string;
   /** Ends of the host names that Chromium could call a window after. */
   readonly hosts: readonly string[];
+  /** Whether the page looked dark last; null when nobody knows. */
+  readonly isDark: boolean | null;
 }
+
+/** As the page's own, in `src/web/ui/tokens.ts`. */
+const BACKGROUND = { dark: 0xff0f0f0f, light: 0xffffffff };
 
 /** A window manager may move, resize and close a dialog, and neither minimise nor maximise it. */
 const DIALOG_HINTS = [3, 2 | 4 | 32, 1, 0, 0];
@@ -27,12 +32,13 @@ const NAMES = {
 type Atoms = Readonly<Record<keyof typeof NAMES, number>>;
 
 /**
- * Chromium calls a window after an address until its page has a name, and takes dialogs for windows like any other. Where an X
- * server shows them, this tells the window manager better: most often before that has drawn them.
+ * Chromium calls a window after an address until its page has a name, begins it in the desktop's colours, not in the page's,
+ * and takes dialogs for windows like any other. Where an X server shows them, this puts it right, most often before anybody can
+ * see it.
  */
 export async function correctXWindows(
   env: NodeJS.ProcessEnv,
-  { name, className, hosts }: XWindowsOptions,
+  { name, className, hosts, isDark }: XWindowsOptions,
 ): Promise<void> {
   const dialogs = new Set<number>();
   let main = 0;
@@ -50,6 +56,7 @@ export async function correctXWindows(
     const [instance = "", group] = String(await server.read(window, atoms.class)).split("\0");
     if (group !== className) return;
     if (instance !== className) {
+      if (isDark !== null) server.setBackground(window, isDark ? BACKGROUND.dark : BACKGROUND.light);
       server.write(window, atoms.class, atoms.ofText, `${className}\0${className}\0`);
       if (instance.startsWith("text_html")) main = window;
       if (instance.startsWith("crx_")) await makeDialog(window);
