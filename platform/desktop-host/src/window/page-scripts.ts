@@ -1,10 +1,15 @@
 import { readFileSync } from "node:fs";
 import type { ShownDialog } from "../desktop/dialog-messages";
+import type { ShownTextMenu } from "./bridge-messages";
 
 const read = (name: string) => readFileSync(new URL(`./page/${name}.js`, import.meta.url), "utf8");
 
 export function dialogScript(dialog: ShownDialog): string {
   return `{ const dialog = ${JSON.stringify(dialog)};\n${read("dialog")} }`;
+}
+
+export function textMenuScript(menu: ShownTextMenu): string {
+  return `{ const menu = ${JSON.stringify(menu)};\n${read("text-menu")} }`;
 }
 
 export function pageWorldScript(): string {
