@@ -11,6 +11,7 @@ export interface XServer {
   read(window: number, property: number): Promise<Buffer>;
   /** A text, or numbers. */
   write(window: number, property: number, type: number, value: string | readonly number[]): void;
+  remove(window: number, property: number): void;
   children(window: number): Promise<readonly number[]>;
   isVisible(window: number): Promise<boolean>;
   /** What shows until its program has drawn something; a colour is 0xaarrggbb. */
@@ -30,6 +31,7 @@ const REQUESTS = {
   QueryTree: 15,
   InternAtom: 16,
   ChangeProperty: 18,
+  DeleteProperty: 19,
   GetProperty: 20,
 };
 const CREATED = 16;
@@ -108,6 +110,7 @@ export async function openXServer(
       const [bits, data] = typeof value === "string" ? [8, Buffer.from(value)] : [32, words(...value)];
       tell("ChangeProperty", words(window, property, type, bits, data.length / (bits / 8)), data);
     },
+    remove: (window, property) => tell("DeleteProperty", words(window, property)),
     async children(window) {
       const reply = await ask("QueryTree", words(window));
       return Array.from({ length: reply.readUInt16LE(16) }, (_, index) => reply.readUInt32LE(32 + index * 4));

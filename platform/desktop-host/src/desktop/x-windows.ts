@@ -20,6 +20,7 @@ const DIALOG_HINTS = [3, 2 | 4 | 32, 1, 0, 0];
 const NAMES = {
   class: "WM_CLASS",
   hints: "_MOTIF_WM_HINTS",
+  icon: "_NET_WM_ICON",
   title: "_NET_WM_NAME",
   over: "WM_TRANSIENT_FOR",
   type: "_NET_WM_WINDOW_TYPE",
@@ -56,6 +57,8 @@ export async function correctXWindows(
     const [instance = "", group] = String(await server.read(window, atoms.class)).split("\0");
     if (group !== className) return;
     if (instance !== className) {
+      // Chromium's own; the page brings ours along.
+      server.remove(window, atoms.icon);
       if (isDark !== null) server.setBackground(window, isDark ? BACKGROUND.dark : BACKGROUND.light);
       server.write(window, atoms.class, atoms.ofText, `${className}\0${className}\0`);
       if (instance.startsWith("text_html")) main = window;
