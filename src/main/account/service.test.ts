@@ -281,6 +281,11 @@ describe("a stored account", () => {
     const asked = Date.now();
     expect(await silent.ask("read")).toEqual(signedIn(true));
     expect(Date.now() - asked).toBeLessThan(2500);
+
+    services.fail({ path: "/oidc/token/revocation", delay_ms: 60_000 });
+    const left = Date.now();
+    expect(await silent.ask("signOut")).toEqual(signedOut);
+    expect(Date.now() - left).toBeLessThan(30_000);
   });
 
   it("is forgotten when the service no longer knows it, and kept when only Mivo is too old", async () => {

@@ -26,6 +26,7 @@ import { SecureStorageError } from "./vault";
 
 /** With the picture's wait it stays below the page's own limit, after which a person looks signed out. */
 const LATE_REFRESH_MS = 3000;
+const REVOKE_LIMIT_MS = 3000;
 
 interface AccountServiceOptions
   extends Pick<
@@ -180,9 +181,11 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
     leaveEmailCode();
     const stored = session.stored();
     if (stored) {
-      await revokeRefreshToken(stored.refresh_token, fetch).catch((error) =>
+      const revoked = revokeRefreshToken(stored.refresh_token, fetch).catch((error) =>
         report(error, "main.account.revoke"),
       );
+      // Nobody has to stay signed in because the service is silent.
+      await waitWithTimeout(revoked, REVOKE_LIMIT_MS);
       await open(endSessionUrl()).catch((error) => report(error, "main.account.end-session"));
     }
     await session.forget();
