@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
-import { basename, dirname, join, relative } from "node:path";
+import { basename, dirname, join, relative, sep } from "node:path";
 import { digestOf } from "@mivo/node/digest";
 import { FOLDER_SETTINGS_TOOL } from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
@@ -20,8 +20,11 @@ const ANSWERS = "_folder_answers";
 const THEIR_OWN =
   `node_modules bun.lock package-lock.json .gitignore worktrees agent-memory scheduled_tasks.lock`.split(" ");
 const MAX_DEPTH = 8;
-const MAX_FILES = 500;
-const MAX_BYTES = 256 * 1024;
+/** So many are read; of others and of large ones counts when they last changed, which nobody can make up. */
+const READ_FILES = 500;
+const READ_BYTES = 256 * 1024;
+/** Nobody says yes to more, and no app gets them. */
+const MAX_FILES = 20_000;
 
 /** The folder itself and those above it, without the person's home: what lies there is their own. */
 function foldersFrom(cwd: string, home: string): readonly string[] {
@@ -35,17 +38,21 @@ function foldersFrom(cwd: string, home: string): readonly string[] {
 }
 
 /** What lies at a path and below it, wherever links lead. A stranger may have put anything there. */
-function* filesAt(path: string, depth = 0): Generator<readonly [path: string, text: string]> {
+function* filesAt(
+  path: string,
+  isRead = () => true,
+  depth = 0,
+): Generator<readonly [path: string, text: string]> {
   try {
     const found = statSync(path, { throwIfNoEntry: false });
     if (!found) return;
     if (found.isDirectory() && depth < MAX_DEPTH) {
       const isTheirs = depth === 0 && basename(path).startsWith(".");
       const names = readdirSync(path).filter((name) => !isTheirs || !THEIR_OWN.includes(name));
-      for (const name of names.sort()) yield* filesAt(join(path, name), depth + 1);
-    } else if (found.isFile() && found.size <= MAX_BYTES) yield [path, readFileSync(path, "utf8")];
-    // Told apart from another one all the same.
-    else yield [path, `${found.size} B, ${new Date(found.mtimeMs).toISOString()}`];
+      for (const name of names.sort()) yield* filesAt(join(path, name), isRead, depth + 1);
+    } else if (found.isFile() && found.size <= READ_BYTES && isRead())
+      yield [path, readFileSync(path, "utf8")];
+    else yield [path, `${found.size} B, ${new Date(found.ctimeMs).toISOString()}`];
   } catch (error) {
     yield [path, String(error)];
   }
@@ -81,13 +88,16 @@ export function createFolderSettings(context: Context, place: () => Place) {
     const found: (readonly [path: string, text: string])[] = filesForGit(cwd);
     const instructions = listFiles(cwd, app.alone.told);
     for (const path of listFiles(cwd, app.obeys))
-      for (const file of filesAt(path))
-        if (!instructions.some((told) => isWithin(told, file[0])) && found.push(file) >= MAX_FILES) break;
+      for (const file of filesAt(path, () => found.length < READ_FILES))
+        if (!instructions.some((told) => isWithin(told, file[0])) && found.push(file) > MAX_FILES)
+          return { key: "", input: "", isWanted: false };
     if (found.length === 0) return null;
+    const key = digestOf(JSON.stringify(found));
+    // What has a name of its own in such a folder is obeyed at once, so it stands before all that lies further down.
+    found.sort(([one], [other]) => one.split(sep).length - other.split(sep).length);
     const input = JSON.stringify(
       Object.fromEntries(found.map(([path, text]) => [relative(cwd, path), text])),
     );
-    const key = digestOf(JSON.stringify(found));
     return { key, input, isWanted: records.get(ANSWERS, key)?.value ?? null };
   }
 
