@@ -21,7 +21,7 @@ import { type Agent, AgentError, type AgentListener, type AgentStart } from "./a
 import type { SessionCommand } from "./app-process";
 import { AI_APPS, absenceOf } from "./apps";
 import { catalogueOf } from "./catalogue";
-import { coworkerEnvironment, type Environment, findCommand, folderForLooks } from "./environment";
+import { coworkerEnvironment, type Environment, findCommand, folderForLooks, LOOKS } from "./environment";
 import { within } from "./fence";
 import type { Harnesses, PastWork, PlanUsage } from "./harnesses";
 import { lookVariables } from "./opencode-looks";
@@ -268,8 +268,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   };
 
   async function readModels(id: EngineId, found: Probe): Promise<ModelsOutput> {
-    // An empty folder of its own: the app has nothing to look at.
-    const cwd = join(context.directory, "models");
+    // Coworkers can put nothing there that the app would run or obey.
+    const cwd = join(context.directory, LOOKS);
     await mkdir(cwd, { recursive: true });
     let agent: Agent | undefined;
     try {

@@ -25,7 +25,6 @@ const SHARED: readonly Mount[] = [
   ["--ro-bind", "coworkers"],
   ["--ro-bind", "scratch"],
   ["--ro-bind", "attachments/given"],
-  ["--bind", "models"],
   ["--ro-bind", "hooks"],
   ["--ro-bind", "connectors"],
   ["--ro-bind", "engines"],

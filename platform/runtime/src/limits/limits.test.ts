@@ -307,7 +307,7 @@ it.skipIf(!hasFence)(
       ...[...installed, ".nvm/new"].map((name) => join(home, name)),
       // What AI apps obey, whoever they work for.
       ...[".claude/settings.json", ".claude/CLAUDE.md", ".codex/config.toml"].map((name) => join(home, name)),
-      ...["codex/AGENTS.md", "opencode/x"].map((name) => join(own, "engines", name)),
+      ...["engines/codex/AGENTS.md", "engines/opencode/x", "looks/CLAUDE.md"].map((name) => join(own, name)),
       // Whoever can talk to the programs there presses buttons and types in the person's place.
       ...["at-spi", "ibus"].map((name) => `${home}/.cache/${name}/bus`),
     ];
