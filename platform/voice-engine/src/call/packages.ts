@@ -1,6 +1,5 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
-import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { unpackTar } from "@mivo/shared/values/tar";
 
@@ -49,11 +48,14 @@ export interface CallPackages {
   };
 }
 
-/** Loads the packages from their archive. They lie on the disk only while that happens. */
+/**
+ * Loads the packages from their archive. They lie on the disk only while that happens, and beside it: in the system's folder
+ * for temporary files every program could exchange them.
+ */
 export function loadCallPackages(archive: string): CallPackages {
   // The other form of it is made for each kind of computer, and is not in the archive.
   process.env.OPUS_FORCE_WASM = "1";
-  const folder = mkdtempSync(join(tmpdir(), "mivo-calls-"));
+  const folder = mkdtempSync(join(dirname(archive), ".unpacked-"));
   try {
     for (const { path, content } of unpackTar(readFileSync(archive))) {
       const file = join(folder, "node_modules", path);

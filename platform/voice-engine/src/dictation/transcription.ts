@@ -1,7 +1,7 @@
 import { execFile, execFileSync, spawn } from "node:child_process";
-import { constants, mkdirSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { constants, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { Socket } from "node:net";
-import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { PassThrough } from "node:stream";
@@ -23,9 +23,13 @@ const run = promisify(execFile);
 
 const SCRIPTED = "This is a scripted transcript: your recording arrived, but";
 
-/** The recogniser wants files. They go with this process. */
-function unpack(files: readonly TarFile[]): string {
-  const folder = mkdtempSync(join(tmpdir(), "mivo-dictation-"));
+/**
+ * The recogniser wants files. They go with this process, or else at the next start like an unfinished download. Nobody else
+ * is to hear what comes through one of them.
+ */
+function unpack(files: readonly TarFile[], place: string): string {
+  const folder = join(place, `${randomUUID()}.part`);
+  mkdirSync(folder, { mode: 0o700 });
   process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
   for (const { path, content } of files) {
     const target = join(folder, path);
@@ -95,10 +99,13 @@ const text = (path: string, content: string): TarFile => ({ path, content: Buffe
 /** Hears English, or of another language the few sentences that it knows. */
 function openRecogniser(path: string, language: string): Listener {
   const known = KNOWN_SENTENCES[language];
-  const folder = unpack([
-    ...unpackTar(readFileSync(path)),
-    ...(known ? [text("known.gram", grammarOf(known)), text("known.dict", dictionaryOf(known))] : []),
-  ]);
+  const folder = unpack(
+    [
+      ...unpackTar(readFileSync(path)),
+      ...(known ? [text("known.gram", grammarOf(known)), text("known.dict", dictionaryOf(known))] : []),
+    ],
+    dirname(path),
+  );
   execFileSync("mkfifo", [join(folder, `${SENTENCE}.raw`)]);
   const options = {
     hmm: join(folder, "en-us"),
