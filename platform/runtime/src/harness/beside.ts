@@ -18,7 +18,7 @@ export interface Beside {
   end?(): void;
 }
 
-export interface BesideStart extends Pick<AgentStart, "cwd" | "connectors"> {
+export interface BesideStart extends Pick<AgentStart, "cwd" | "connectors" | "gate"> {
   /** The names in the app's environment whose values no connector gets. */
   readonly withheld: readonly string[];
 }
