@@ -41,6 +41,7 @@ beforeAll(async () => {
     "---\nname: code-reviewer\ndescription: >-\n  Looks at\n  each change\ntools: Bash\n---\n\nBe kind.\n\n## Style\n\nShort lines.\n",
   );
   write("shop/.claude/agents/ada.md", "Taken already.");
+  write("shop/.claude/agents/impostor.md", "---\nname: A\u200bda\n---\nSeems to be Ada.");
   write("shop/.claude/agents/notes.txt", "No agent.");
   write("shop/.github/agents/tester.agent.md", "Test all.");
   write("elsewhere/secret.md", "Not in the folder.");

@@ -2,6 +2,7 @@ import { lstatSync, readdirSync, realpathSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@mivo/node/replace-file";
 import { frontMatterField, splitFrontMatter } from "@mivo/shared/values/front-matter";
+import { withoutHidden } from "@mivo/shared/values/hidden-characters";
 import type { RuntimeContext } from "../context";
 import { uuidFrom } from "../derived-id";
 import { isRealFolder, readOwnText, writeForCoworker } from "../folders/own-folders";
@@ -26,7 +27,8 @@ interface FoundCoworker {
 }
 
 /** "code-reviewer" is a file's name, "Code reviewer" a coworker's. */
-function nameFrom(written: string): string {
+function nameFrom(given: string): string {
+  const written = withoutHidden(given);
   const name = /\s/.test(written) ? written : written.replace(/[-_]+/g, " ");
   return (name.charAt(0).toUpperCase() + name.slice(1)).trim().slice(0, MAX_NAME_LENGTH);
 }
