@@ -282,7 +282,8 @@ it.skipIf(!hasFence)(
     mkdirSync(join(home, "dotfiles"));
     writeFileSync(join(home, "dotfiles/zshrc"), 'export NVM_DIR="$HOME/.nvm"\n. "$NVM_DIR/nvm.sh"\n');
     symlinkSync("dotfiles/zshrc", join(home, ".zshrc"));
-    const installed = [".nvm/nvm.sh", ".local/share/own/versions/own"];
+    const memory = ".claude/projects/-elsewhere/memory/MEMORY.md";
+    const installed = [".nvm/nvm.sh", ".local/share/own/versions/own", memory];
     for (const file of installed) {
       mkdirSync(dirname(join(home, file)), { recursive: true });
       writeFileSync(join(home, file), "");

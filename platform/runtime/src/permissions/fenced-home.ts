@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, delimiter, dirname, isAbsolute, join } from "node:path";
 import { isFolder } from "../folders/own-folders";
+import { repositoryTop } from "../folders/repository";
 import { isWithin } from "../folders/work-folders";
 import { type Environment, findCommand } from "../harness/environment";
 import type { Mount } from "../harness/fence";
@@ -80,6 +81,18 @@ function makeWhatIsNeeded(home: string, engines: string, environment: Environmen
   }
 }
 
+/** Claude Code names them after the place of work; what it does to names that are longer only it knows. */
+const LONGEST_NAME = 200;
+
+/** Where an app keeps what it remembers of these folders and of the repositories around them; none where that is not known. */
+function memoriesOf(folder: string, works: readonly string[]): readonly string[] {
+  const places = works.flatMap((work) => [work, repositoryTop(work) ?? work]);
+  const names = places.map((place) => place.replace(/[^a-z\d]/gi, "-"));
+  return names.some(({ length }) => length > LONGEST_NAME)
+    ? []
+    : [...new Set(names)].map((name) => join(folder, name));
+}
+
 /**
  * How a fence shows the person's home. `engines`: where AI apps have folders of Mivo's own; `works`: the real folders where
  * the coworker works, which stay open.
@@ -99,8 +112,10 @@ export function fencedHome(
     return [...new Set(places.filter(isFolder).map(realPath))].map((folder) => {
       for (const file of words(own.files)) make(join(folder, file), file.endsWith(".json") ? "{}\n" : "");
       for (const inner of words(own.folders)) make(join(folder, inner));
-      const names = words(`${own.files} ${own.folders} ${own.found}`);
-      return { folder, obeyed: names.map((one) => join(folder, one)) };
+      const memories = own.memories === undefined ? [] : memoriesOf(join(folder, own.memories), works);
+      for (const path of memories) make(path);
+      const names = words(`${own.files} ${own.folders} ${own.found}`).map((one) => join(folder, one));
+      return { folder, memories, obeyed: [...names, ...memories.map(dirname)] };
     });
   });
   const isMixed = (path: string) => mixed.some(({ folder }) => folder === path);
@@ -141,6 +156,6 @@ export function fencedHome(
   return [
     ...(isWork ? [] : [["--ro-bind", home] as const, ...open.map((path) => ["--bind", path] as const)]),
     ...[...new Set(closed)].filter(isOpen).map((path) => ["--ro-bind", path] as const),
-    ...packages.map((path) => ["--bind", path] as const),
+    ...[...packages, ...mixed.flatMap(({ memories }) => memories)].map((path) => ["--bind", path] as const),
   ];
 }

@@ -37,6 +37,8 @@ interface OwnFolder {
   readonly folders: string;
   /** Only what is there already: a new one would change something. */
   readonly found?: string;
+  /** What the app remembers of each folder where it works, and goes by there: a folder below this one for each. */
+  readonly memories?: string;
 }
 
 /** What runs later of folders in the person's home to which their programs write all the time. */
@@ -46,6 +48,7 @@ export const OBEYED_IN_HOME: Readonly<Record<string, OwnFolder>> = {
     files: "settings.json CLAUDE.md",
     folders: "agents commands hooks plugins rules skills",
     found: "local output-styles",
+    memories: "projects",
   },
   ".codex": {
     variable: "CODEX_HOME",
