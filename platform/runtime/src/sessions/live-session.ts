@@ -227,7 +227,10 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
     outcomeOf,
     hold,
     deliver,
-    rest: app.rest,
+    /** Ends the AI app until the next message; what it works at, it does to the end. */
+    async rest(): Promise<void> {
+      if (!turn) await app.rest();
+    },
     isRunning: () => turn !== null,
     isRetrying: waiting.isRetrying,
     isCareless: app.isCareless,

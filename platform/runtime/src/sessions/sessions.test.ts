@@ -818,6 +818,17 @@ describe("a new chat", () => {
     await vi.waitFor(async () => expect(await saidIn(session_id)).toEqual(["bye"]));
   });
 
+  it("leaves a first message with its AI app that has quota before another one gets it", async () => {
+    const { session_id, key } = await startWithoutQuota();
+    await client.call("list_harnesses", { harness: "cursor", refresh: true, refresh_capabilities: true });
+    const { sessions } = daemon.context;
+    const given = sessions.handOffFirst(session_id, { key, harness: "claude", model: null });
+    sessions.deliverWaiting(session_id);
+    await expect(given).rejects.toMatchObject({ code: "invalid_state" });
+    await vi.waitFor(async () => expect(await typesOf(session_id)).toContain("done"));
+    expect(await saidIn(session_id)).toEqual(["hi"]);
+  });
+
   it("gives a first message that waits for quota to another AI app", async () => {
     const { session_id, key } = await startWithoutQuota();
     // The page gets the AI app of an open chat ready.
