@@ -240,8 +240,10 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     // The thread has begun. From here on this is a message like any other in it.
     const uploads = uploadsOfDraft(files);
     const options = { key, mentions: named, attachments: references, uploads, personText: text };
-    await appendToDraft(draftId, sessionId);
+    const moved = appendToDraft(draftId, sessionId);
+    // At once: what stands in a composer without being on its way, the next words would stick to.
     void sendMessage(sessionId, createMessage(message, { ...options, draftId: chatDraftKey(sessionId) }));
+    await moved;
     return null;
   }
 
