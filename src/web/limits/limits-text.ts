@@ -1,5 +1,5 @@
 import { isInWords, standardFile } from "@mivo/shared/coworkers/own-files";
-import { inTellingOrder, limitsAsTold } from "@mivo/shared/records/limits-told";
+import { inTellingOrder } from "@mivo/shared/records/limits-told";
 import { readAgentFile } from "../runtime/agent-files";
 import { compileLimit, type LimitRecord, limitsOf } from "./compile";
 import type { LimitScope } from "./links";
@@ -60,15 +60,4 @@ async function readStandard(
   }
   if (file.ok) return file.text;
   return file.error === "not_found" ? { limit: limit.id, owner: coworkerId } : limitReadFailure(file);
-}
-
-/** All that a coworker is told; "" where it has no limits outside projects. */
-export async function collectLimitsText(
-  scope: LimitScope,
-  isProposing: boolean,
-): Promise<string | FileReadFailure | MissingLimit> {
-  const told = await readLimits(scope);
-  return told && "limits" in told
-    ? limitsAsTold(told.limits, told.standards, scope.projectId, isProposing)
-    : told;
 }

@@ -4,9 +4,11 @@ import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import type { Chat } from "@mivo/shared/records/chat";
+import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import type { Thread } from "@mivo/shared/records/thread";
 import type { ContinuationStart } from "@mivo/shared/runtime/protocol/continuation-start";
 import type { ContinuationStatus } from "@mivo/shared/runtime/protocol/continuation-status";
+import { isLimitContextMessage } from "@mivo/shared/runtime/protocol/message-markers";
 import type { HistoryPage } from "@mivo/shared/runtime/protocol/tools/continuation";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { putApp } from "../../../ai-apps/src/condition";
@@ -169,16 +171,32 @@ it("waits for the turn under way, takes the queue along, and each message arrive
   expect((await typesOf(target)).filter((type) => type === "user_message")).toHaveLength(1);
 });
 
-it("tells the next AI app of the limits that have changed since the chat began", async () => {
+it("tells of limits that have changed since the chat began with the next message, and then the next AI app", async () => {
   const id = await begin("say one");
-  const limit_context = { delivered: "Never mail", current: "Never mail", source: "mail", submission: null };
+  const limit_context = { delivered: "No limits apply.", current: "No limits apply.", submission: null };
   await call("records_put", { collection: "chats", id, value: { ...(await chatOf(id)), limit_context } });
+  await call("send", { session_id: id, message: "say two" });
+  const policy = LimitPolicySchema.parse({ commands: ["mail"] });
+  const owner = { organization_id: null, user_id: null, coworker_id: "ada", project_id: null };
+  const limit = { version: 1, ...owner, text: "Never mail", policy, compile: null };
+  await call("records_put", { collection: "hard_limits", id: "mail", value: limit });
+  const last = { session_id: id, message: "say three", key: randomUUID() };
+  await call("send", last);
+  await vi.waitFor(async () => expect(await saidIn(id)).toEqual(["one", "two", "three"]));
+  const told = (await eventsOf(id)).flatMap((event) =>
+    event.type === "user_message" ? isLimitContextMessage(event.payload.text) : [],
+  );
+  expect(told).toEqual([false, false, true]);
+  // It is known by what was sent, not by what the coworker heard with it.
+  expect(await call("send", last)).toEqual({});
+
   const given = startOf(id, "codex");
   await move(id, given);
   const target = String((await untilPhase(given, "complete")).target_session_id);
   const { context } = daemon;
-  const told = conversationContext(context, createSessionStore(context.database, Date.now), target);
-  expect(told).toMatch(/You are Ada[\s\S]*Never mail[\s\S]*say one/);
+  const next = conversationContext(context, createSessionStore(context.database, Date.now), target);
+  expect(next).toMatch(/You are Ada[\s\S]*Never mail[\s\S]*say one/);
+  daemon.context.records.remove("hard_limits", "mail");
 });
 
 it("leaves the chat where it is when the move is cancelled or fails", async () => {

@@ -3,6 +3,7 @@ import type { RuntimeContext } from "../context";
 import { coworkerFolder } from "../folders/own-folders";
 import type { Records } from "../records/records";
 import type { SessionStore } from "./store";
+import { changedLimits } from "./told-limits";
 
 const INSTRUCTIONS = "_session_instructions";
 const RECALLED_TURNS = 20;
@@ -35,21 +36,16 @@ export function instructionsOf(records: Records, id: string): string | null {
   return typeof kept === "string" ? kept : null;
 }
 
-/** The limits of a chat's coworker where they are others than its instructions say. */
-function changedLimits(records: Records, chatId: string): string | null {
-  const limits = records.read("chats", chatId)?.value?.limit_context;
-  return limits?.source === undefined ? null : limits.current;
-}
-
 /** What an AI app is told before the first message of a conversation: who it is, and what was said before. */
 export function conversationContext(
-  { directory, records }: Pick<RuntimeContext, "directory" | "records">,
+  context: Pick<RuntimeContext, "directory" | "limits" | "records">,
   store: SessionStore,
   id: string,
 ): string | null {
+  const { directory, records } = context;
   const instructions = instructionsOf(records, id);
   const chat = store.chatOf(id);
-  const limits = chat && changedLimits(records, chat.id);
+  const limits = changedLimits(context, store, id);
   const handOff = store.handOffTo(id);
   // The last one is the turn that is just beginning.
   const earlier = store.lastTurns(id, RECALLED_TURNS + 1).slice(0, -1);

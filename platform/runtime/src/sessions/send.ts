@@ -122,7 +122,7 @@ export function createSending(ports: SendPorts) {
     if (store.held(id).filter(({ state }) => state === "held").length >= MAX_HELD)
       refuse("session_busy", "Too many messages wait already", { limit: MAX_HELD });
     // The person may have been quicker to have them carried out.
-    if (takesUp?.length && !store.unanswered(id).some(({ key: open }) => open === takesUp.at(-1)))
+    if (!store.isStillWanted(id, request))
       refuse("invalid_state", "What it takes up is under way or answered", { session_id: id });
 
     const personText = history?.origin === "person" ? history.text : null;

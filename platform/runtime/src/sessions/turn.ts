@@ -1,4 +1,5 @@
 import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
+import { withLimitContext } from "@mivo/shared/runtime/protocol/message-markers";
 import type { RuntimeContext } from "../context";
 import { AgentError, type AgentEvent, type AgentFailure, type TurnEnd } from "../harness/agent";
 import type { AgentProcess } from "./agent-process";
@@ -7,6 +8,7 @@ import { conversationContext } from "./conversation-context";
 import { deliveryEvent, type Outgoing } from "./outbox";
 import type { SessionLog } from "./session-log";
 import type { SessionRow, SessionStore } from "./store";
+import { noteToldLimits, untoldLimits } from "./told-limits";
 import { outcomeOf, type TurnStop } from "./turn-end";
 
 const CARELESS: AgentFailure = {
@@ -41,7 +43,9 @@ export type Turn = ReturnType<typeof createTurn>;
 export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
   const { context, store, log, app } = ports;
   const { now } = context;
-  const { message } = start;
+  const news = limitsWith(start.message);
+  const message =
+    news === null ? start.message : { ...start.message, text: withLimitContext(news, start.message.text) };
   const number = ports.row().turns + (start.type === "again" ? 0 : 1);
   const asks = createAsks(id, store, log.record, now);
   const calls = new AbortController();
@@ -57,6 +61,13 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
   // The person hears only of their own messages that they were read.
   let wasRead = start.type === "again" ? start.wasRead : start.type === "sent" || message.goesOn === true;
   let ended = Promise.resolve();
+
+  /** What the coworker hears with a message of its limits. */
+  function limitsWith({ author, isFirst }: Outgoing): string | null {
+    return start.type === "again" || isFirst || author === "coworker"
+      ? null
+      : untoldLimits(context, store, id);
+  }
 
   /** What the message adds to the chat, where it does not stand there yet, and what changes with that. */
   function acceptance(): { readonly events: readonly NormalisedEvent[]; change(): void } {
@@ -89,8 +100,9 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
       events: [user_message, ...(wasHeld && !isFirst ? [deliveryEvent(id, key, "sent", now(), number)] : [])],
       change() {
         store.change(id, { state: "running", turns: number, ended_at: null });
-        store.startTurn(id, number, text);
-        store.begin(id, message);
+        store.startTurn(id, number, start.message.text);
+        store.begin(id, message, start.message.text);
+        if (news !== null) noteToldLimits(context, store, id, news);
         ports.messageLogged();
       },
     };

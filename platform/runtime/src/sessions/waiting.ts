@@ -30,7 +30,12 @@ export function createWaiting(id: string, { context, store, log }: WaitingPorts)
 
     /** Has the next message begin, where one may go out. */
     passOn(begin: (message: HeldMessage) => void): void {
-      const waiting = store.held(id).filter(({ state }) => state === "held");
+      const waiting = store.held(id).filter((message) => {
+        if (store.isStillWanted(id, message)) return message.state === "held";
+        const event = deliveryEvent(id, message.key, "cancelled", context.now());
+        log.record([event], () => store.takeBack(id, message.key));
+        return false;
+      });
       const next = waiting.find(({ key }) => key === steeredKey) ?? waiting[0];
       if (next) begin(next);
       steeredKey = null;

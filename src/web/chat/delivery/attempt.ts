@@ -5,20 +5,13 @@ import { contentBy } from "@mivo/shared/runtime/protocol/history-content";
 import { withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
 import { type SendOutcome, sendOrSteer, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { waitUntil } from "@mivo/shared/values/wait-until";
-import { waitForModelChange } from "../../engines/models/change";
 import { sendLimitsRefusal } from "../../limits/chat-gates";
-import {
-  limitContextDelivered,
-  refreshLimitContext,
-  untoldLimits,
-  withLimitContext,
-} from "../../limits/context";
 import { startReplyTrace } from "../../report/reply-traces";
 import { allowYolo } from "../../runtime/folders";
 import { currentRuntime, onRuntimeChange } from "../../stores/current-runtime";
 import { clearArrived, keepUntilSent } from "../../stores/drafts";
 import type { Message } from "../../stores/message";
-import { activeSessionOf, findChat } from "../../stores/records";
+import { activeSessionOf } from "../../stores/records";
 import {
   getSendQueue,
   queueOutgoingMessage,
@@ -42,12 +35,6 @@ interface AttemptOptions {
   readonly isPart?: boolean;
 }
 
-/** What the coworker hears with the message beside its text. */
-interface Along {
-  readonly context: ReturnType<typeof threadContextFor>;
-  readonly limits: string | null;
-}
-
 /**
  * One try to bring a message to one chat, whose send queue shows it meanwhile. The Runtime takes it in whatever state the
  * chat's session is, and under its key once. A stop of the session ends the try; one that is under way already only holds
@@ -68,9 +55,6 @@ export async function sendToChat(
   async function run(): Promise<SendResult> {
     await keepUntilSent(message);
     await prepare?.();
-    await waitForModelChange(chatId);
-    // Nobody may have had the chat open since its coworker's limits changed.
-    await refreshLimitContext(chatId);
     const refusal = (await untilFree(chatId)) ?? (await sendLimitsRefusal(session));
     const stopped = await stopOutcome(chatId, signal);
     if (stopped) return stopped;
@@ -80,21 +64,18 @@ export async function sendToChat(
   }
 
   async function dispatch(client: RuntimeCaller): Promise<SendResult> {
-    const chat = findChat(chatId)?.value;
-    const along = {
-      context: threadContextFor(chatId, message.text),
-      limits: chat ? untoldLimits(chat) : null,
-    };
+    const context = threadContextFor(chatId, message.text);
     setSendRecovered(chatId, null);
     // Files never interrupt a turn.
     const steers = message.steer === true && !message.attachments;
     const target = activeSessionOf(chatId);
     const tool = sessionTools[sendOrSteer(sessionState(target) ?? "done", steers)];
-    const result = await client.call(tool, payloadOf(target, message, along), {
+    const result = await client.call(tool, payloadOf(target, message, context?.message), {
       canDispatch: () => !signal.aborted,
     });
     if (result.ok) {
-      noteHeard(chatId, message, along);
+      if (context) consumeThreadContext(chatId, context);
+      settleBrainstormFlavour(chatId, message.brainstorm);
       return arrived(result.data);
     }
     const { error, definitiveRefusal } = result;
@@ -155,10 +136,9 @@ const nextRuntime = (failed: RuntimeCaller, signal: AbortSignal): Promise<Runtim
     ms: RECONNECT_MS,
   });
 
-function payloadOf(session_id: string, message: Message, { context, limits }: Along) {
+/** `told`: the text behind what the coworker hears with it. */
+function payloadOf(session_id: string, message: Message, told = message.text) {
   const { key, text, personText = text, author, brainstorm, attachments } = message;
-  const words = context?.message ?? text;
-  const told = limits === null ? words : withLimitContext(limits, words);
   return {
     session_id,
     message: brainstorm ? withBrainstormGuidance(told, brainstorm.kind) : told,
@@ -166,10 +146,4 @@ function payloadOf(session_id: string, message: Message, { context, limits }: Al
     key,
     ...(attachments && { attachments }),
   };
-}
-
-function noteHeard(chatId: string, { brainstorm }: Message, { context, limits }: Along): void {
-  if (context) consumeThreadContext(chatId, context);
-  if (limits !== null) limitContextDelivered(chatId, limits);
-  settleBrainstormFlavour(chatId, brainstorm);
 }

@@ -2,7 +2,6 @@ import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import { useEffect } from "react";
 import { useI18n } from "../../i18n/use-i18n";
-import { useLimitContext } from "../../limits/context";
 import { LimitProposalCard } from "../../limits/proposals/card";
 import { activeSessionOf, findChat } from "../../stores/records";
 import { getSessionStatus } from "../../stores/sessions";
@@ -54,7 +53,6 @@ function ChangeChatParts({ change, ...frame }: ScreenFrame & { readonly change: 
   const { chatId, chat, source, draft, writing, running, ...open } = useOpenChat();
   const { agent, archived, status, harness } = source;
   const { banner, notice } = useChatBanners();
-  useLimitContext(chatId);
   const work = useWorkingLine();
   const draftId = useReadOnly() || archived ? null : draft.id;
   const isPersonsTurn =

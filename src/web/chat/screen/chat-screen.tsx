@@ -1,7 +1,6 @@
 import { type Chat, isTrainingChat } from "@mivo/shared/records/chat";
 import { openingAuthorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { memo, type ReactNode } from "react";
-import { useLimitContext } from "../../limits/context";
 import { LimitProposalCard } from "../../limits/proposals/card";
 import { findChat } from "../../stores/records";
 import { ScheduleLoginWatcher } from "../../tasks/start-at-login";
@@ -52,7 +51,6 @@ export function OpenTeam({ children }: { readonly children: ReactNode }) {
 function ChatParts(frame: ScreenFrame) {
   const { chatId, chat, source, model, draft, writing } = useOpenChat();
   const { banner, notice } = useChatBanners();
-  useLimitContext(chatId);
   const work = useWorkingLine();
   const draftId = useReadOnly() || source.archived ? null : draft.id;
   return (

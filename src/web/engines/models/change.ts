@@ -10,6 +10,7 @@ import { useStoreSelector } from "../../hooks/use-store";
 import { currentRuntime } from "../../stores/current-runtime";
 import { onAppDataReset } from "../../stores/lifecycle";
 import { getSessionStatus, subscribeSessionStatuses } from "../../stores/sessions";
+import { holdUpMessages } from "../../stores/stops";
 import { isModelModeRefusal, modelBlockedInMode, showModelFallback } from "./rules";
 
 // Another model for a chat, from the moment the person wants it until its session runs it.
@@ -143,6 +144,11 @@ export async function changeSessionModel(
 ): Promise<void> {
   const change = runChange(chatId, sessionId, model, fast, onModeConflict);
   modelChangesInFlight.set(chatId, change);
+  // What the person sends next is meant for the model that they chose last.
+  holdUpMessages(
+    chatId,
+    change.then(() => null),
+  );
   await change;
   if (modelChangesInFlight.get(chatId) === change) modelChangesInFlight.delete(chatId);
 }
@@ -176,7 +182,6 @@ async function runChange(
   else setModelChange(chatId, { ...request, state: "failed", runtimeCode: result?.error.code });
 }
 
-/** What the person sends next is meant for the model that they chose last. */
 export async function waitForModelChange(chatId: string): Promise<void> {
   for (let change = modelChangesInFlight.get(chatId); change; change = modelChangesInFlight.get(chatId))
     await change;

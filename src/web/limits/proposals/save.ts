@@ -12,7 +12,6 @@ import { changeRecord, removeRecord, saveRecord } from "../../stores/record-writ
 import { findChat, findCoworker, getHardLimits } from "../../stores/records";
 import { type LimitChangeFailure, saveLimit } from "../change";
 import { waitForLimitPolicy } from "../compile";
-import { refreshLimitContext } from "../context";
 import { type LimitPolicyWait, openLimitPolicyWait } from "../policy-wait";
 import { limitIdentityKey } from "../records";
 import { runningLimitChats, verifyLimitPolicies } from "../verify";
@@ -176,7 +175,7 @@ async function supersedeLine(coworkerId: string, line: string, undo: RestoreStep
   demand(await change((known) => [...without(known), line]));
 }
 
-/** Has the running chats follow the limits, and this one tell of them; gives what did not work. */
+/** Has the running chats follow the limits; gives what did not work. */
 async function applyLimitsBeforeContinue(
   { chatId, chat, projectId }: Ground,
   wait: LimitPolicyWait,
@@ -184,9 +183,7 @@ async function applyLimitsBeforeContinue(
   try {
     const isBound = (other: Chat) =>
       projectId === null ? other.coworker_id === chat.coworker_id : other.project_id === projectId;
-    const failure = await verifyLimitPolicies(() => runningLimitChats(isBound), wait);
-    if (failure) return failure;
-    return (await refreshLimitContext(chatId)) ? null : "context";
+    return await verifyLimitPolicies(() => runningLimitChats(isBound), wait);
   } catch (error) {
     reportHandledError(error, { site: "limits.save-context", sessionId: chatId });
     return "context";
@@ -216,7 +213,13 @@ async function noteSaved(
     if_version,
   }));
   const isSame = structurallyEqual(limit_proposal, proposal);
-  const saved = { ...chat, limit_proposal: isSame ? null : limit_proposal, limit_change_saved: true };
+  const saved: Chat = {
+    ...chat,
+    limit_proposal: isSame ? null : limit_proposal,
+    limit_change_saved: true,
+    // What the coworker knows holds no more; with the next message it hears what does.
+    ...(chat.limit_context && { limit_context: { ...chat.limit_context, current: "" } }),
+  };
   return saveRecord("chats", chatId, saved, chat, { guards });
 }
 

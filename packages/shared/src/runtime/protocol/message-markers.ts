@@ -90,6 +90,10 @@ export function brainstormGuidanceOf(
   return kind && { kind, message: text.slice(BRAINSTORM_GUIDANCE[kind].length) };
 }
 
+/** The message with what its coworker has to know of its limits. */
+export const withLimitContext = (limits: string, message: string): string =>
+  LIMIT_CONTEXT_START + limits + LIMIT_CONTEXT_END + message;
+
 /** Whether the message tells a coworker of changed limits, by itself or among what happened in a thread. */
 export function isLimitContextMessage(text: string): boolean {
   const message = brainstormGuidanceOf(text)?.message ?? text;
