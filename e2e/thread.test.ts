@@ -141,17 +141,14 @@ it("brings a message to each of several, once, though the page was lost when onl
     if (!isSend || sent === 1) await route.continue();
   });
   await write("say four", "Ana", "Basil");
-  const answered = [...before, "@Ana @Basil | say four | Ana | Lead | four"];
-  await reads(answered);
+  await reads([...before, "@Ana @Basil | say four", "Basil · Sending…", "Ana | Lead | four"]);
   await expect.poll(() => sent).toBe(2);
-  await page.reload();
   await page.unrouteAll({ behavior: "ignoreErrors" });
-  await page.getByRole("textbox", { name: "Message Ana" }).focus();
-  await send();
-  await reads([...answered, "Basil | four"]);
+  await page.reload();
+  await reads([...before, "@Ana @Basil | say four | Ana | Lead | four", "Basil | four"]);
 });
 
-it("keeps a message from nobody though one of those whom it names cannot be reached, and says who that is", async () => {
+it("keeps a message for whoever cannot take it yet, and says who that is", async () => {
   const { page, putApp } = mivo;
   const before = await conversation();
   const look = async () => {
@@ -162,20 +159,25 @@ it("keeps a message from nobody though one of those whom it names cannot be reac
   putApp("vibe", "signed out");
   await look();
   await write("say five", "Fay", "Basil");
-  const reached = [...before, "@Fay @Basil | say five", "Basil | five"];
+  const lacks =
+    "Not sent to Fay yet · Mistral Vibe is signed out on this computer. | Check login | Send again | Edit";
+  const reached = [...before, "@Fay @Basil | say five", lacks, "Basil | five"];
   await reads(reached);
-  await page.getByText("Mistral Vibe is signed out on this computer.").waitFor();
-  await page.getByText("Sign in again to continue with Fay.").waitFor();
-  // Nor does it keep the next one from others.
+  // The box is free for the next one.
   await write("say meanwhile", "Cyd");
-  const answered = [...reached, "@Cyd | say meanwhile", "Cyd | meanwhile"];
-  await reads(answered);
+  await reads([...reached, "@Cyd | say meanwhile", "Cyd | meanwhile"]);
+  await page.reload();
+  await reads([...reached, "@Cyd | say meanwhile", "Cyd | meanwhile"]);
 
   putApp("vibe", "well");
   await look();
-  await page.reload();
-  await page.getByRole("textbox", { name: "Message Ana" }).focus();
-  await send();
+  const answered = [
+    ...before,
+    "@Fay @Basil | say five",
+    "Basil | five",
+    "@Cyd | say meanwhile",
+    "Cyd | meanwhile",
+  ];
   await reads([...answered, "Fay | five"]);
 
   // Whoever has begun says so under the message, where the person can help.

@@ -1,4 +1,4 @@
-import { chatDraftKey } from "@mivo/shared/records/draft";
+import { chatDraftKey, sentDraftKey } from "@mivo/shared/records/draft";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
@@ -7,7 +7,7 @@ import { MESSAGE_TOO_LONG_REFUSAL, sessionTools } from "@mivo/shared/runtime/pro
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo, useState } from "react";
 import { moveUploads } from "../chat/attachments/attach";
-import { namedIn } from "../chat/composer/mentions";
+import { mentionsOf, namedIn } from "../chat/composer/mentions";
 import { getCoworkerReady, type WrittenChat } from "../chat/delivery/awake";
 import { setChatOpenIntent } from "../chat/delivery/open-intent";
 import { resumeStart } from "../chat/delivery/resume";
@@ -23,15 +23,17 @@ import { useStore } from "../hooks/use-store";
 import { createProjectChatStarter } from "../projects/chat-start";
 import { continueInStartedChat, currentRoute, openStartedChat, type TaskRun } from "../router/router";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
-import { isEmptyDraft, referencesOf, uploadsOfDraft } from "../stores/draft";
+import { isEmptyDraft, partsOfDraft, referencesOf, uploadsOfDraft } from "../stores/draft";
 import {
   appendToDraft,
   clearArrived,
+  currentDraft,
   draftsLoaded,
   newChatDraftKey,
   onDraftEdit,
   personalDraftKey,
   sendKeyFor,
+  sendOff,
   subscribeDrafts,
 } from "../stores/drafts";
 import { useKeyedStore } from "../stores/keyed-store";
@@ -240,10 +242,11 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     // The thread has begun. From here on this is a message like any other in it.
     const uploads = uploadsOfDraft(files);
     const options = { key, mentions: named, attachments: references, uploads, personText: text };
-    const moved = appendToDraft(draftId, sessionId);
-    // At once: what stands in a composer without being on its way, the next words would stick to.
-    void sendMessage(sessionId, createMessage(message, { ...options, draftId: chatDraftKey(sessionId) }));
-    await moved;
+    const first = createMessage(message, { ...options, draftId: sentDraftKey(sessionId, key) });
+    await appendToDraft(draftId, sessionId);
+    const { tried, behind } = partsOfDraft(currentDraft(chatDraftKey(sessionId)));
+    void sendOff(chatDraftKey(sessionId), first, { ...tried, mentions: mentionsOf(tried) }, behind);
+    void sendMessage(sessionId, first);
     return null;
   }
 

@@ -88,7 +88,12 @@ function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly
   useLoginItemSync();
   useNextRunsRefresh();
   useLearningReviewTracker();
+  const isReadOnly = useReadOnly();
   useEffect(() => (isFirstScreenDrawn ? followMovingChats() : undefined), [isFirstScreenDrawn]);
+  useEffect(
+    () => (isFirstScreenDrawn && !isReadOnly ? followOwedMessages() : undefined),
+    [isFirstScreenDrawn, isReadOnly],
+  );
   useEffect(followSessionTitles, []);
   return null;
 }
@@ -98,14 +103,27 @@ installLineageRepair(() =>
   loadPart(async () => (await import("../chat/delivery/continuation/lineage")).repairChatLineage),
 );
 
-function followMovingChats(): () => void {
+const followMovingChats = () =>
+  followWith(
+    async () => (await import("../chat/delivery/continuation/read")).followContinuations,
+    "chat.continuation",
+  );
+
+const followOwedMessages = () =>
+  followWith(
+    async () => (await import("../chat/delivery/thread/follow-owed")).followOwedMessages,
+    "chat.outgoing",
+  );
+
+/** Has something followed whose code is still to be loaded, until the returned function is called. */
+function followWith(load: () => Promise<() => () => void>, site: string): () => void {
   let stop = () => {};
   let isOver = false;
-  loadPart(() => import("../chat/delivery/continuation/read"))
-    .then(({ followContinuations }) => {
-      if (!isOver) stop = followContinuations();
+  loadPart(load)
+    .then((follow) => {
+      if (!isOver) stop = follow();
     })
-    .catch((error: unknown) => reportHandledError(error, { site: "chat.continuation" }));
+    .catch((error: unknown) => reportHandledError(error, { site }));
   return () => {
     isOver = true;
     stop();

@@ -208,18 +208,25 @@ export function draftBehind(
 
 /** What was tried to be sent, where more stands behind it now; null where nothing was, or the person has changed it since. */
 export function triedPart(draft: Draft): Draft | null {
+  const { tried, behind } = partsOfDraft(draft);
+  return isEmptyDraft(behind) ? null : tried;
+}
+
+/** What was tried to be sent, and what was written since; where the person has changed the first, it is all one. */
+export function partsOfDraft(draft: Draft): { readonly tried: Draft; readonly behind: Draft } {
   const { text, attachments, mentions, sendText } = draft;
-  if (sendText === null) return null;
-  const sent = attachments.slice(0, filesOfMessage(sendText));
-  const behind = draftBehind(draft, sendText, referencesOf(sent));
-  if (!behind || (behind.text === "" && behind.attachments.length === 0)) return null;
+  const sent = attachments.slice(0, filesOfMessage(sendText ?? ""));
+  const behind = sendText === null ? null : draftBehind(draft, sendText, referencesOf(sent));
+  if (!behind || (behind.text === "" && behind.attachments.length === 0))
+    return { tried: draft, behind: EMPTY_DRAFT };
   const end = text.length - behind.text.length;
-  return {
+  const tried = {
     ...draft,
     text: text.slice(0, end).trim(),
     attachments: sent,
     mentions: mentions.filter(({ offset }) => offset < end),
   };
+  return { tried, behind };
 }
 
 /** With a gap at its end: what is written next is not the same message. */

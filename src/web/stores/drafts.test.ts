@@ -20,6 +20,7 @@ import {
 } from "./draft";
 import {
   appendToDraft,
+  bringBack,
   clearDraft,
   clearSent,
   currentDraft,
@@ -31,6 +32,7 @@ import {
   keepUntilSent,
   keptEdit,
   reserveSendKey,
+  sendOff,
   setDraftArriving,
   setDraftAttachments,
   setDraftText,
@@ -340,6 +342,23 @@ it("keeps words once for the next page while they move", async () => {
     [source]: { text: "", baseline: "Second" },
   });
   await moved;
+});
+
+it("frees the composer of a message at once, which is stored in one place until it is gone or comes back", async () => {
+  const composer = newChat();
+  setDraftText(composer, "Hello\n\nand");
+  const whole = currentDraft(composer);
+  const message = createMessage("Hello", { draftId: `sent:${composer}` });
+  const off = sendOff(composer, message, { ...whole, text: "Hello" }, { ...whole, text: "and" });
+  expect(currentDraft(composer).text).toBe("and");
+  setDraftText(composer, "and more");
+  await off;
+  await flushDraft(`sent:${composer}`);
+  expect((await stored(`sent:${composer}`)).value).toMatchObject({ text: "Hello", send_key: message.key });
+  expect((await stored(composer)).value).toMatchObject({ text: "and more" });
+  await bringBack(`sent:${composer}`, composer);
+  expect(currentDraft(composer)).toMatchObject({ text: "Hello\n\nand more", sendKey: message.key });
+  expect((await stored(`sent:${composer}`)).version).toBe(0);
 });
 
 it("takes along what is attached while a draft moves into its chat", async () => {

@@ -1,5 +1,11 @@
 import type { Attachment, UploadedReference } from "@mivo/shared/records/attachment";
-import { type ArrivingFile, chatDraftKey, isNoteDraftOf, noteDraftKey } from "@mivo/shared/records/draft";
+import {
+  type ArrivingFile,
+  chatDraftKey,
+  chatOfSentDraft,
+  isNoteDraftOf,
+  noteDraftKey,
+} from "@mivo/shared/records/draft";
 import { isOwnedBy, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import type { WriteResult } from "@mivo/shared/records/owner-writes";
@@ -384,7 +390,8 @@ export function draftBelongsTo(id: string, kind: "project" | "coworker", target:
 export function isDraftOf(draftId: string, table: Table, id: string): boolean {
   if (table === "projects") return draftBelongsTo(draftId, "project", id);
   if (table === "coworkers") return draftBelongsTo(draftId, "coworker", id);
-  return isNoteDraftOf(draftId, id) || (table === "chats" && draftId === chatDraftKey(id));
+  if (isNoteDraftOf(draftId, id)) return true;
+  return table === "chats" && (draftId === chatDraftKey(id) || chatOfSentDraft(draftId) === id);
 }
 
 onRecordGone((table, id) => {
@@ -439,6 +446,35 @@ export function clearSent(id: string, message: string, references: readonly Uplo
     if (kind === "image") attachmentPreviews.handoff(attachment_id);
   editDraft(id, draftBehind(currentDraft(id), message, references) ?? NOT_SENDING);
   void flushDraft(id);
+}
+
+/**
+ * Takes a message out of its composer into a draft of its own, which keeps it until everybody has it. In the composer stays
+ * `rest`.
+ */
+export async function sendOff(
+  composerId: string,
+  { draftId = "", key, text }: Message,
+  draft: Draft,
+  rest: Draft,
+): Promise<void> {
+  const moved = { from: composerId, text: draft.text };
+  editDraft(draftId, { ...draft, sendKey: key, sendText: text, moved });
+  const isKept = flushDraft(draftId);
+  edits.set(composerId, rest);
+  // It stands in the one place before it goes from the other.
+  await isKept;
+  await flushDraft(composerId);
+  if (!isEmptyDraft(currentDraft(draftId))) editDraft(draftId, { moved: null });
+}
+
+/** Puts a message that was on its way back into its composer, in front of what was written there since. */
+export async function bringBack(draftId: string, composerId: string): Promise<void> {
+  const sent = currentDraft(draftId);
+  const moved = { from: draftId, text: sent.text };
+  editDraft(composerId, { ...joinDrafts(sent, currentDraft(composerId)), moved });
+  await flushDraft(composerId);
+  await endMove(composerId);
 }
 
 /** Moves what stands in a composer behind the draft of a chat; into an empty one with the key that it went out under. */

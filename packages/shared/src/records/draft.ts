@@ -49,6 +49,12 @@ export type Draft = z.infer<typeof DraftSchema>;
 /** The id of the draft for the next message in a chat. */
 export const chatDraftKey = (chatId: string): string => `chat:${chatId}`;
 
+/** The id of a message that has left the message box of a chat, and which not everybody has yet for whom it is. */
+export const sentDraftKey = (chatId: string, messageKey: string): string => `sent:${chatId}:${messageKey}`;
+
+/** The chat in which such a message was written; null for every other draft. */
+export const chatOfSentDraft = (draftId: string): string | null => /^sent:(.*):/.exec(draftId)?.[1] ?? null;
+
 /** The id of what the person has begun to answer to a request, or to one of its questions. */
 export const answerDraftKey = (requestId: string, questionId = ""): string =>
   `answer:${requestId}:${questionId}`;

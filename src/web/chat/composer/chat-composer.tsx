@@ -10,6 +10,7 @@ import { lazyComponent } from "../../ui/lazy-component";
 import { useReadOnly } from "../../ui/read-only";
 import { keepCoworkerAwake } from "../delivery/awake";
 import { steeringLabels } from "../delivery/steering";
+import { isOnItsOwn } from "../delivery/thread/owed";
 import { limitsPlaceholder } from "../notices/first-message-limits";
 import { useMoveNote } from "../notices/move-note";
 import { useOpenChat } from "../open/open-chat";
@@ -57,7 +58,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
     recipients.filter((one) => one.chatId !== chatId || !isAgentFree),
   );
   const waitingNote = useMoveNote();
-  const onItsWay = outgoing.findLast(({ pending }) => pending);
+  const onItsWay = outgoing.findLast(({ pending, message }) => pending && !isOnItsOwn(message));
   const isSlow = useOutlasts(onItsWay !== undefined, SLOW_SENDING_MS);
   const sending = text(isSlow ? "chat.composer.stillSending" : "chat.composer.sending");
   const pendingLabel = onItsWay && (waitingNote ?? sending);

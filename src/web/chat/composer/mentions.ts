@@ -44,9 +44,15 @@ export const stillNamed = (
     coworkers.filter((one) => chosen.some(({ id }) => id === one.id)),
   );
 
+type Written = Pick<Draft, "text" | "mentions">;
+
+/** The names that are alive in what stands in a composer. */
+export const mentionsOf = ({ text, mentions }: Written): readonly Mention[] =>
+  mentionsIn(text, getCoworkers(), mentions);
+
 /** Whom what stands in a composer names, each once, in its order. */
-export const namedIn = ({ text, mentions }: Pick<Draft, "text" | "mentions">): readonly string[] => [
-  ...new Set(mentionsIn(text, getCoworkers(), mentions).map(({ id }) => id)),
+export const namedIn = (written: Written): readonly string[] => [
+  ...new Set(mentionsOf(written).map(({ id }) => id)),
 ];
 
 /** What the person has typed of a name. */

@@ -7,11 +7,14 @@ import {
   joinDrafts,
   textBehind,
 } from "../../stores/draft";
+import type { Message } from "../../stores/message";
 import { findCoworker } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
+import { takeBackOwed } from "../delivery/thread/owed";
 import type { OpenChat } from "../open/open-chat";
 import type { TurnUserMessage } from "../transcript/model/model";
+import { namedIn } from "./mentions";
 
 /** The text with the selected lines quoted behind it, and room to answer them. */
 export function quoteIntoMessage(current: string, selected: string): string {
@@ -31,10 +34,9 @@ function naming(
   const coworker = findCoworker(coworkerId);
   if (!coworker) return { text, mentions: [] };
   const name = `@${coworker.value.name}`;
-  return {
-    text: text.includes(name) ? text : `${name} ${text}`,
-    mentions: [{ id: coworker.id, offset: 0, length: name.length }],
-  };
+  const mentions = [{ id: coworker.id, offset: 0, length: name.length }];
+  const isNamed = namedIn({ text, mentions }).includes(coworker.id);
+  return { text: isNamed ? text : `${name} ${text}`, mentions };
 }
 
 type EditedMessage = Pick<TurnUserMessage, "seq" | "text" | "attachments" | "personText">;
@@ -80,7 +82,11 @@ export function useQuoteReply({ chatId, activeId, chat, draft, writing }: OpenCh
     const { text: words, mentions } = naming(coworkerId, current);
     draft.setMessage(words, [...mentions, ...current.mentions]);
   });
-  return { quote, edit, address };
+  const takeBack = useStableCallback((message: Message) => {
+    void takeBackOwed(chatId, message);
+    writing.begin();
+  });
+  return { quote, edit, address, takeBack };
 }
 
 /** Stands under a message that the person can change and send again. */

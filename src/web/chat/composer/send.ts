@@ -1,26 +1,25 @@
-import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { sentDraftKey } from "@mivo/shared/records/draft";
 import { appendSharedDocuments } from "@mivo/shared/runtime/protocol/shared-documents";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useStableCallback } from "../../hooks/stable-callback";
 import {
   type Draft,
   draftBehind,
-  joinDrafts,
+  partsOfDraft,
   referencesOf,
   setApart,
   triedPart,
   uploadsOfDraft,
 } from "../../stores/draft";
-import { currentDraft, putDraft, reserveSendKey, sendKeyFor } from "../../stores/drafts";
+import { currentDraft, sendKeyFor, sendOff } from "../../stores/drafts";
 import { createMessage, findMessage, type Message, type SendOptions } from "../../stores/message";
 import { findChat } from "../../stores/records";
 import { getSendQueue } from "../../stores/send-queue";
 import { brainstormFlavour } from "../delivery/flavour";
-import { isStopped, refusingCoworkers, type SendResult } from "../delivery/outcome";
-import { recipientsOf } from "../delivery/recipients";
+import { isStopped, type SendResult } from "../delivery/outcome";
 import { leaveOutReached, sendMessage } from "../delivery/send";
 import type { OpenChat } from "../open/open-chat";
-import { namedIn } from "./mentions";
+import { mentionsOf, namedIn } from "./mentions";
 
 /**
  * The message that stands in a chat's composer, or in a part of it. One that was tried before is the same one, which
@@ -41,29 +40,31 @@ const saysAllOf = (earlier: Message, { text, personText = text, mentions, attach
 
 function wantedMessage(chatId: string, draftId: string, draft: Draft): Message {
   const { attachments } = draft;
+  const isInThread = findChat(chatId)?.value.thread_id != null;
   const personText = draft.text.trim();
   const text = appendSharedDocuments(
     personText,
     attachments.map(({ target }) => target),
   );
   const options: SendOptions = {
-    draftId,
     steer: true,
     attachments: referencesOf(attachments),
     uploads: uploadsOfDraft(attachments),
-    mentions: findChat(chatId)?.value.thread_id ? namedIn(draft) : [],
+    mentions: isInThread ? namedIn(draft) : [],
     brainstorm: brainstormFlavour(chatId),
     ...(text !== personText && { personText }),
   };
+  const write = (key: string) =>
+    createMessage(text, { ...options, key, draftId: isInThread ? sentDraftKey(chatId, key) : draftId });
   const key = sendKeyFor(draftId, text);
   const earlier = findMessage(key);
   // Under the old key the Runtime has a message without its attachments.
   const isStaged = getSendQueue(chatId).failure?.code !== "attachment_staging_failed";
-  if (!earlier) return createMessage(text, { ...options, key });
+  if (!earlier) return write(key);
   const isSame =
     structurallyEqual(earlier.attachments ?? [], options.attachments) &&
     structurallyEqual(earlier.mentions, options.mentions);
-  return isSame && isStaged ? earlier : createMessage(text, options);
+  return isSame && isStaged ? earlier : write(crypto.randomUUID());
 }
 
 /**
@@ -107,24 +108,23 @@ export function submitComposerMessage(
   );
 }
 
-/** A message that still cannot go out keeps the next one from nobody else. That goes first, and the other stays. */
-function sendPast(open: OpenChat, tried: Draft, message: Message, error: RuntimeErrorData): void {
-  const { chatId, draft } = open;
-  const isForAll = error.code === "runtime_unreachable" || error.code === "delivery_uncertain";
-  const behind = draftBehind(draft.read(), message.text, message.attachments ?? []);
-  if (isForAll || isStopped(error) || !behind) return;
-  const next = composerMessage(chatId, draft.id, behind);
-  const ownId = findChat(chatId)?.value.coworker_id ?? "";
-  const refusing = refusingCoworkers(error) ?? [ownId];
-  if (recipientsOf(ownId, next.mentions).every((id) => refusing.includes(id))) return;
-  putDraft(draft.id, joinDrafts(behind, { ...tried, text: setApart(tried.text) }));
-  submitComposerMessage(open, next, ({ ok }) => ok && reserveSendKey(draft.id, message.text, message.key));
+/** In a thread the box is free for the next message at once: another may be for somebody else. */
+function sendInThread({ chatId, draft, commands, writing }: OpenChat): void {
+  commands.clear();
+  while (draft.compose(draft.read().text.trim()) !== "") {
+    const { tried, behind } = partsOfDraft(draft.read());
+    const message = composerMessage(chatId, draft.id, tried);
+    writing.noteSent();
+    void sendOff(draft.id, message, { ...tried, mentions: mentionsOf(tried) }, behind);
+    void sendMessage(chatId, message);
+  }
 }
 
 /** Sends what stands in the chat's composer, one message at a time: one that came back goes before what was written since. */
 export function useComposerSend(open: OpenChat): () => void {
   return useStableCallback(() => {
-    const { chatId, commands, draft, writing } = open;
+    const { chatId, chat, commands, draft, writing } = open;
+    if (chat?.thread_id) return sendInThread(open);
     if (commands.inFlight || getSendQueue(chatId).messages.some(({ pending }) => pending)) return;
     const submitRest = () => {
       if (draft.compose(draft.read().text.trim()) === "") return;
@@ -135,8 +135,6 @@ export function useComposerSend(open: OpenChat): () => void {
     if (!tried) return submitRest();
     writing.noteSent();
     const message = composerMessage(chatId, draft.id, tried);
-    submitComposerMessage(open, message, (result) =>
-      result.ok ? submitRest() : sendPast(open, tried, message, result.error),
-    );
+    submitComposerMessage(open, message, ({ ok }) => ok && submitRest());
   });
 }

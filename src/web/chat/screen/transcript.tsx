@@ -31,7 +31,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
   const isReadOnly = useReadOnly();
   const openChat = useOpenChat();
   const { chatId, chat, source, history, running, answers, ...open } = openChat;
-  const { quote, edit, address } = useQuoteReply(openChat);
+  const { quote, edit, address, takeBack } = useQuoteReply(openChat);
   const canWrite = !isReadOnly && !source.archived;
   const { agent, archived } = source;
   const isMissing = useNoSavedEvents(chatSessionIds(chat, chatId)) && isReadOnly;
@@ -92,6 +92,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
           onQuote={canWrite ? quote : undefined}
           onEditStopped={canWrite ? edit : undefined}
           onAddress={address}
+          onTakeBackOwed={takeBack}
           onSendNow={onSendNow}
           limitResumeKeys={chat?.limit_resume_keys}
           scheduled={scheduled}

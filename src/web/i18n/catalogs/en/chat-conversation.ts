@@ -76,6 +76,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.archiveDismissed": "{count, plural, one {Dismissed # open to-do.} other {Dismissed # open to-dos.}}",
   "chat.thread.participants": "Thread participants",
   "chat.thread.to": "To {name}",
+  "chat.thread.notSent": "Not sent to {agent} yet",
   "chat.thread.sentTo": "Sent to {names}",
   "chat.thread.open": "Open the thread",
   "chat.thread.asked": "Asked {names}",

@@ -80,6 +80,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{count, plural, one {Avviste # åpent gjøremål.} other {Avviste # åpne gjøremål.}}",
   "chat.thread.participants": "Deltakere i tråden",
   "chat.thread.to": "Til {name}",
+  "chat.thread.notSent": "Ikke sendt til {agent} ennå",
   "chat.thread.sentTo": "Sendt til {names}",
   "chat.thread.open": "Åpne tråden",
   "chat.thread.asked": "Spurte {names}",

@@ -81,6 +81,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{count, plural, one {# pendência aberta dispensada.} other {# pendências abertas dispensadas.}}",
   "chat.thread.participants": "Participantes da conversa",
   "chat.thread.to": "Para {name}",
+  "chat.thread.notSent": "Ainda não enviada a {agent}",
   "chat.thread.sentTo": "Enviada para {names}",
   "chat.thread.open": "Abrir a conversa",
   "chat.thread.asked": "Consultou {names}",

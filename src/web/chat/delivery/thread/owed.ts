@@ -1,0 +1,61 @@
+import { chatDraftKey, chatOfSentDraft } from "@mivo/shared/records/draft";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { bringBack } from "../../../stores/drafts";
+import { createKeyedStore, useKeyedStore } from "../../../stores/keyed-store";
+import { onAppDataReset } from "../../../stores/lifecycle";
+import type { Message } from "../../../stores/message";
+import { findCoworker } from "../../../stores/records";
+import type { OwedMessage } from "../../transcript/model/timeline";
+
+// In a thread a message leaves its box at once, and a draft of its own keeps it until everybody has it for whom it is. Who
+// lacks it is told here.
+
+const NOTHING: readonly OwedMessage[] = [];
+/** By the chat in which it was written. */
+export const owedMessages = createKeyedStore<readonly OwedMessage[]>();
+onAppDataReset(owedMessages.clear);
+
+export const useOwedMessages = (chatId: string): readonly OwedMessage[] =>
+  useKeyedStore(owedMessages, chatId) ?? NOTHING;
+
+export const isOwed = (chatId: string, { key }: Message): boolean =>
+  owedMessages.get(chatId)?.some(({ message }) => message.key === key) ?? false;
+
+/** Whether a draft of its own keeps the message, and not the composer. */
+export const isOnItsOwn = ({ draftId = "" }: Pick<Message, "draftId">): boolean =>
+  chatOfSentDraft(draftId) !== null;
+
+/** By coworker: why a message could not be given to them; null while it is on its way. */
+export type Lacking = ReadonlyMap<string, RuntimeErrorData | null>;
+
+/** Tells who lacks the message, in place of what was told of it before. */
+export function tellOwed(
+  chatId: string,
+  { key, text, personText, uploads, author }: Message,
+  lacking: Lacking,
+): void {
+  const known = owedMessages.get(chatId) ?? NOTHING;
+  const earlier = known.find((one) => one.message.key === key);
+  const message = earlier?.message ?? {
+    ...{ id: 0, key, text, author, pending: true },
+    ...(personText !== undefined && { personText }),
+    ...(uploads?.length && { attachments: uploads }),
+  };
+  const at = earlier?.at ?? Date.now();
+  // Those who lack it for the same reason are told together.
+  const told = new Map<string, OwedMessage>();
+  for (const [coworkerId, refusal] of lacking) {
+    const entryKey = `${key}:${refusal?.code} ${refusal?.details?.harness}`;
+    const { to = [] } = told.get(entryKey) ?? {};
+    const one = { coworkerId, name: findCoworker(coworkerId)?.value.name ?? "" };
+    told.set(entryKey, { type: "owed", key: entryKey, at, message, to: [...to, one], refusal });
+  }
+  const next = [...known.filter((one) => one.message.key !== key), ...told.values()];
+  owedMessages.set(chatId, next.length > 0 ? next : undefined);
+}
+
+/** Gives the person a message back that could not go out as it is. */
+export async function takeBackOwed(chatId: string, message: Message): Promise<void> {
+  tellOwed(chatId, message, new Map());
+  await bringBack(message.draftId ?? "", chatDraftKey(chatId));
+}
