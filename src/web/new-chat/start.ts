@@ -27,7 +27,6 @@ import { isEmptyDraft, partsOfDraft, referencesOf, uploadsOfDraft } from "../sto
 import {
   appendToDraft,
   clearArrived,
-  currentDraft,
   draftsLoaded,
   newChatDraftKey,
   onDraftEdit,
@@ -243,10 +242,10 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     const uploads = uploadsOfDraft(files);
     const options = { key, mentions: named, attachments: references, uploads, personText: text };
     const first = createMessage(message, { ...options, draftId: sentDraftKey(sessionId, key) });
-    await appendToDraft(draftId, sessionId);
-    const { tried, behind } = partsOfDraft(currentDraft(chatDraftKey(sessionId)));
-    void sendOff(chatDraftKey(sessionId), first, { ...tried, mentions: mentionsOf(tried) }, behind);
+    const { tried, behind } = partsOfDraft(draft.read());
+    void sendOff(draftId, first, { ...tried, mentions: mentionsOf(tried) }, behind);
     void sendMessage(sessionId, first);
+    await appendToDraft(draftId, sessionId);
     return null;
   }
 
