@@ -352,6 +352,9 @@ it("frees the composer of a message at once, which is stored in one place until 
   const off = sendOff(composer, message, { ...whole, text: "Hello" }, { ...whole, text: "and" });
   expect(currentDraft(composer).text).toBe("and");
   setDraftText(composer, "and more");
+  // Whoever leaves the composer saves it.
+  await flushDraft(composer);
+  expect((await stored(`sent:${composer}`)).value).toMatchObject({ text: "Hello" });
   await off;
   await flushDraft(`sent:${composer}`);
   expect((await stored(`sent:${composer}`)).value).toMatchObject({ text: "Hello", send_key: message.key });

@@ -63,6 +63,8 @@ const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
 const saving = new Map<string, Draft>();
 /** The end of each draft's writes, which run one after another. */
 const writes = new Map<string, Promise<boolean>>();
+/** Drafts that are not saved before what was taken out of them is stored in another. */
+const holds = new Map<string, Promise<unknown>>();
 /** What the write that runs writes of each. */
 const writing = new Map<string, Draft>();
 /** Drafts edited before it was known what is stored of them. */
@@ -162,6 +164,7 @@ async function writeAfter(
   draft: Draft,
 ): Promise<boolean> {
   await earlier;
+  await holds.get(id);
   if (began !== epoch) return false;
   writing.set(id, draft);
   const isSaved = await runRecordWrite(
@@ -269,6 +272,7 @@ onAppDataReset(() => {
   deferred.clear();
   saving.clear();
   writes.clear();
+  holds.clear();
   writing.clear();
   releaseLoadWaiters(false);
   edits.clear();
@@ -460,10 +464,11 @@ export async function sendOff(
 ): Promise<void> {
   const moved = { from: composerId, text: draft.text };
   editDraft(draftId, { ...draft, sendKey: key, sendText: text, moved });
-  const isKept = flushDraft(draftId);
+  const isKept = Promise.all([holds.get(composerId), flushDraft(draftId)]);
+  holds.set(composerId, isKept);
   edits.set(composerId, rest);
-  // It stands in the one place before it goes from the other.
   await isKept;
+  if (holds.get(composerId) === isKept) holds.delete(composerId);
   await flushDraft(composerId);
   if (!isEmptyDraft(currentDraft(draftId))) editDraft(draftId, { moved: null });
 }
