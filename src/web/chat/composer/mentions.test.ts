@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { mentionQueryAt, mentionsIn } from "./mentions";
+import { mentionQueryAt, mentionsIn, namedIn } from "./mentions";
 
 describe("the name that is being typed", () => {
   it.each([
@@ -31,4 +31,10 @@ it.each([
   const coworkers = Object.entries(people).map(([id, name]) => ({ id, value: { name } }));
   const chosen = [{ id: "eva2", offset: 0, length: 4 }];
   expect(mentionsIn(text, coworkers, chosen).map(({ id }) => id)).toEqual(ids);
+});
+
+it("still names whom the person has chosen once they are called otherwise", () => {
+  const dina = { id: "dina", offset: 3, length: 5 };
+  expect(namedIn({ text: "Hi @Dina!", mentions: [dina] })).toEqual(["dina"]);
+  expect(namedIn({ text: "Hi all of you", mentions: [dina] })).toEqual([]);
 });

@@ -46,9 +46,19 @@ export const stillNamed = (
 
 type Written = Pick<Draft, "text" | "mentions">;
 
+/** All coworkers, and those whom the person chose in the text also by the name that they had then. */
+export const peopleFor = ({ text, mentions }: Written): readonly Named[] => [
+  ...getCoworkers(),
+  ...mentions.flatMap(({ id, offset, length }) =>
+    text.charAt(offset) === "@" && length > 1
+      ? [{ id, value: { name: text.slice(offset + 1, offset + length) } }]
+      : [],
+  ),
+];
+
 /** The names that are alive in what stands in a composer. */
-export const mentionsOf = ({ text, mentions }: Written): readonly Mention[] =>
-  mentionsIn(text, getCoworkers(), mentions);
+export const mentionsOf = (written: Written): readonly Mention[] =>
+  mentionsIn(written.text, peopleFor(written), written.mentions);
 
 /** Whom what stands in a composer names, each once, in its order. */
 export const namedIn = (written: Written): readonly string[] => [

@@ -7,7 +7,7 @@ import { useCompactHeader } from "../../ui/page-chrome";
 import type { DraftActions } from "../open/draft-actions";
 import type { ComposerProps } from "./input";
 import { MentionPicker } from "./mention-picker";
-import { type Mention, stillNamed } from "./mentions";
+import { type Mention, peopleFor, stillNamed } from "./mentions";
 import type { CalledChat } from "./phone-call/start";
 
 /** What a message box is called, or says while it is empty: where there is room, also how to mention somebody. */
@@ -45,7 +45,7 @@ export function ThreadComposerSlot(props: ThreadComposerProps) {
   const chosen = useDraftMentions(draft.id);
   const change = (typed: string, added: readonly Mention[] = []) => {
     const whole = joinTexts(sending, typed);
-    draft.setMessage(whole, stillNamed(whole, [...added, ...chosen], coworkers));
+    draft.setMessage(whole, stillNamed(whole, [...added, ...chosen], peopleFor(draft.read())));
   };
   return (
     <MentionPicker
