@@ -61,9 +61,6 @@ export function sessionStatusDescriptor(
   return descriptor === STOPPED ? STOPPED_WORK : descriptor;
 }
 
-export const workingStatusOverride = (descriptor: StatusDescriptor, starting: boolean): StatusDescriptor =>
-  starting ? WORKING : descriptor;
-
 /** The session has no running AI app behind it any more. */
 export const isEndedState = (state: SessionState): boolean => !isOpenSessionState(state);
 

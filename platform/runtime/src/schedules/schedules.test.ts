@@ -417,7 +417,7 @@ it("writes nothing where a link leads that a coworker put in its folder's place"
     await daemon.stop();
     await start();
     await expect(call("send", { session_id, message: "say Hi" })).rejects.toMatchObject({
-      data: { code: "cwd_not_allowed" },
+      data: { code: "workspace_failed", details: { step: "not_found" } },
     });
   } finally {
     rmSync(own);

@@ -37,6 +37,7 @@ export function createSending(ports: SendPorts) {
 
   /** By session: how often it was stopped. */
   const stops = new Map<string, number>();
+  const stopsOf = (id: string) => stops.get(id) ?? 0;
 
   /** The session in which the chat of this one goes on. */
   function activeOf(id: string): string {
@@ -61,10 +62,11 @@ export function createSending(ports: SendPorts) {
     const hasOtherFolders = !structurallyEqual(writable_dirs, row.writable_dirs);
     if (hasOtherFolders || !structurallyEqual(ask_paths, row.ask_paths))
       store.change(id, { writable_dirs, ask_paths });
-    if (!hasOtherFolders && mode === row.mode) return null;
+    // An AI app only takes folders at its start; its coworker's own one it may use in any case.
+    const needsStart = hasOtherFolders && given.writable_dirs !== undefined;
+    if (!needsStart && mode === row.mode) return null;
     return (async () => {
-      // An AI app that runs already only takes folders at its start.
-      if (hasOtherFolders) await session.rest();
+      if (needsStart) await session.rest();
       if (mode === row.mode) return;
       await session.setMode(mode).catch(async () => {
         await session.rest();
@@ -83,7 +85,7 @@ export function createSending(ports: SendPorts) {
   async function send(
     request: SendRequest,
     relayed?: RelayedMessage,
-    stopsBefore = stops.get(activeOf(request.session_id)),
+    stopsBefore = stopsOf(activeOf(request.session_id)),
   ): Promise<SendAnswer> {
     const { message, key = randomUUID(), history_content: history, steer, takesUp } = request;
     const id = takesUp ? request.session_id : activeOf(request.session_id);
@@ -104,7 +106,7 @@ export function createSending(ports: SendPorts) {
     }
 
     const row = find(id);
-    if (stops.get(id) !== stopsBefore)
+    if (stopsOf(id) !== stopsBefore)
       refuse("invalid_state", "The session was stopped meanwhile", { session_id: id, state: row.state });
     const session = liveSession(id);
     const isMoving = !takesUp && context.continuations.isMoving(id);
@@ -163,6 +165,6 @@ export function createSending(ports: SendPorts) {
     prepare,
     activeOf,
     /** The session is to stop, and with it what is on its way there. */
-    noteStop: (id: string) => void stops.set(id, (stops.get(id) ?? 0) + 1),
+    noteStop: (id: string) => void stops.set(id, stopsOf(id) + 1),
   };
 }

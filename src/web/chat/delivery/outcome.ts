@@ -23,12 +23,6 @@ export const EXPLICIT_STOP_ERROR: RuntimeErrorData = {
   details: { state: "cancelled" },
 };
 
-/** Answers a message that cannot go out before the chat has moved; the chat says so itself. */
-export const CONTINUATION_PENDING: SendFailure = {
-  ok: false,
-  error: { code: "session_busy", message: "Continuation is pending" },
-};
-
 /** Answers an attempt that was given up for a newer one, or by the person. */
 export const CANCELLED_RESULT: SendFailure = {
   ok: false,
@@ -43,7 +37,7 @@ export const isStopped = (error: RuntimeErrorData): boolean =>
 export const chatIdOf = (id: string): string => findChat(id)?.id ?? id;
 
 /** The session takes no message before its first one. */
-export const isFirstDeliveryPending = ({ code, details }: RuntimeErrorData): boolean =>
+const isFirstDeliveryPending = ({ code, details }: RuntimeErrorData): boolean =>
   code === "session_busy" && details?.reason === "first_delivery_pending";
 
 /**

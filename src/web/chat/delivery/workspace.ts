@@ -8,12 +8,12 @@ import type { SessionPlace } from "../transcript/model/file-roles";
 
 // Whose a session is, and which folders it works in.
 
-export interface SessionScope extends SessionOwner {
+interface SessionScope extends SessionOwner {
   /** "training": the coworker is interviewed or taught. "compile" and "guarded" are helpers beside the chats. */
   readonly kind: "chat" | "training" | "compile" | "guarded";
 }
 
-export function sessionKind(sessionId: string): SessionScope | null {
+function sessionKind(sessionId: string): SessionScope | null {
   const chat = findChat(sessionId)?.value;
   if (chat) {
     const kind = isTrainingChat(chat) ? "training" : "chat";

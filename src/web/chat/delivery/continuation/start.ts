@@ -203,7 +203,7 @@ async function retry(chatId: string, wanted: ContinuationChoice | undefined): Pr
 }
 
 /** The folder that the chat's project has by now, where its session began in another one. */
-export function movedProjectFolder({ project_id, active_session_id }: Chat): string | null {
+function movedProjectFolder({ project_id, active_session_id }: Chat): string | null {
   const project = findProject(project_id)?.value;
   const cwd = getSessionStatus(active_session_id)?.cwd;
   return project && !project.archived && cwd !== undefined && project.folder !== cwd ? project.folder : null;
