@@ -199,6 +199,29 @@ it("tells of limits that have changed since the chat began with the next message
   daemon.context.records.remove("hard_limits", "mail");
 });
 
+it("moves a chat whose AI app the person has removed as soon as they write there, and takes the message along", async () => {
+  const app_scope = '["acme","mia","local"]';
+  const first_delivery = {
+    coworker_id: "ada",
+    project_id: null,
+    thread_id: null,
+    title: "Hi",
+    message: "say one",
+  };
+  const spawned = await call("spawn", { cwd: home, harness: "copilot", app_scope, first_delivery });
+  const id = String(spawned.session_id);
+  await vi.waitFor(async () => expect(await typesOf(id)).toContain("done"));
+  const { membership } = daemon.context;
+  membership.set(app_scope, "copilot", false);
+  await call("send", { session_id: id, message: "say two" });
+  await vi.waitFor(async () => {
+    const { active_session_id } = await chatOf(id);
+    expect(await saidIn(active_session_id)).toEqual(["two"]);
+    expect(await call("status", { session_id: active_session_id })).not.toMatchObject({ harness: "copilot" });
+  });
+  membership.set(app_scope, "copilot", true);
+});
+
 it("leaves the chat where it is when the move is cancelled or fails", async () => {
   const id = await begin("say one");
   await call("send", { session_id: id, message: "wait" });
