@@ -35,7 +35,7 @@ export interface SendQueue {
   /** Why the last send was refused. */
   readonly failure: RuntimeErrorData | null;
   /** What had to be replaced so that the chat could go on. */
-  readonly recovered: "folder" | "mode" | null;
+  readonly recovered: "mode" | null;
   /** The message of the failure, where nobody knows whether it arrived. */
   readonly unconfirmedDraft?: Message;
 }

@@ -40,13 +40,13 @@ export function ContinuationHandoff({ value, agent }: ContinuationHandoffProps) 
             ? text("chat.switch.title", { engine: value.engine })
             : text("chat.switch.moved", { project })}
       </p>
-      {!followsFolder && (
-        <p>
-          {value.reason === "quota"
+      <p>
+        {followsFolder
+          ? text("chat.recovered.folder.body", { agent })
+          : value.reason === "quota"
             ? text("chat.switch.quota", { engine: value.sourceEngine || text("chat.switch.source") })
             : text(project === null ? "chat.switch.manual" : "chat.switch.movedByPerson")}
-        </p>
-      )}
+      </p>
       <BaseButton track="chat.switch.open" className={LINK_BUTTON_CLASSES} onClick={() => setIsOpen(true)}>
         {text("chat.switch.open")}
       </BaseButton>
