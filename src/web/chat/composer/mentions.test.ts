@@ -1,4 +1,6 @@
+import type { Coworker } from "@mivo/shared/records/coworker";
 import { describe, expect, it } from "vitest";
+import { putCachedRecord } from "../../stores/records";
 import { mentionQueryAt, mentionsIn, namedIn } from "./mentions";
 
 describe("the name that is being typed", () => {
@@ -35,6 +37,8 @@ it.each([
 
 it("still names whom the person has chosen once they are called otherwise", () => {
   const dina = { id: "dina", offset: 3, length: 5 };
+  expect(namedIn({ text: "Hi @Dina!", mentions: [dina] })).toEqual([]);
+  putCachedRecord({ table: "coworkers", id: "dina", value: { name: "Dinah" } as Coworker });
   expect(namedIn({ text: "Hi @Dina!", mentions: [dina] })).toEqual(["dina"]);
   expect(namedIn({ text: "Hi all of you", mentions: [dina] })).toEqual([]);
 });

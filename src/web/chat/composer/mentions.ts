@@ -47,14 +47,14 @@ export const stillNamed = (
 type Written = Pick<Draft, "text" | "mentions">;
 
 /** All coworkers, and those whom the person chose in the text also by the name that they had then. */
-export const peopleFor = ({ text, mentions }: Written): readonly Named[] => [
-  ...getCoworkers(),
-  ...mentions.flatMap(({ id, offset, length }) =>
-    text.charAt(offset) === "@" && length > 1
-      ? [{ id, value: { name: text.slice(offset + 1, offset + length) } }]
-      : [],
-  ),
-];
+export function peopleFor({ text, mentions }: Written): readonly Named[] {
+  const coworkers = getCoworkers();
+  const chosen = mentions.flatMap(({ id, offset, length }) => {
+    const isKnown = text.charAt(offset) === "@" && length > 1 && coworkers.some((one) => one.id === id);
+    return isKnown ? [{ id, value: { name: text.slice(offset + 1, offset + length) } }] : [];
+  });
+  return [...coworkers, ...chosen];
+}
 
 /** The names that are alive in what stands in a composer. */
 export const mentionsOf = (written: Written): readonly Mention[] =>

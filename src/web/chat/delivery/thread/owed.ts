@@ -47,7 +47,8 @@ export function tellOwed(
   for (const [coworkerId, refusal] of lacking) {
     const entryKey = `${key}:${refusal?.code} ${refusal?.details?.harness}`;
     const { to = [] } = told.get(entryKey) ?? {};
-    const one = { coworkerId, name: findCoworker(coworkerId)?.value.name ?? "" };
+    const before = known.flatMap((entry) => entry.to).find((member) => member.coworkerId === coworkerId);
+    const one = { coworkerId, name: findCoworker(coworkerId)?.value.name ?? before?.name ?? "" };
     told.set(entryKey, { type: "owed", key: entryKey, at, message, to: [...to, one], refusal });
   }
   const next = [...known.filter((one) => one.message.key !== key), ...told.values()];
