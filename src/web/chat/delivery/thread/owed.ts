@@ -1,7 +1,8 @@
 import { chatDraftKey, chatOfSentDraft } from "@mivo/shared/records/draft";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { useMemo } from "react";
 import { bringBack } from "../../../stores/drafts";
-import { createKeyedStore, useKeyedStore } from "../../../stores/keyed-store";
+import { createKeyedStore, useKeyedValues } from "../../../stores/keyed-store";
 import { onAppDataReset } from "../../../stores/lifecycle";
 import type { Message } from "../../../stores/message";
 import { findCoworker } from "../../../stores/records";
@@ -15,8 +16,11 @@ const NOTHING: readonly OwedMessage[] = [];
 export const owedMessages = createKeyedStore<readonly OwedMessage[]>();
 onAppDataReset(owedMessages.clear);
 
-export const useOwedMessages = (chatId: string): readonly OwedMessage[] =>
-  useKeyedStore(owedMessages, chatId) ?? NOTHING;
+/** What was written in any of these chats. */
+export function useOwedMessages(chatIds: readonly string[]): readonly OwedMessage[] {
+  const byChat = useKeyedValues(owedMessages, chatIds);
+  return useMemo(() => byChat.flatMap((owed = NOTHING) => owed), [byChat]);
+}
 
 export const isOwed = (chatId: string, { key }: Message): boolean =>
   owedMessages.get(chatId)?.some(({ message }) => message.key === key) ?? false;
@@ -49,7 +53,7 @@ export function tellOwed(
     const { to = [] } = told.get(entryKey) ?? {};
     const before = known.flatMap((entry) => entry.to).find((member) => member.coworkerId === coworkerId);
     const one = { coworkerId, name: findCoworker(coworkerId)?.value.name ?? before?.name ?? "" };
-    told.set(entryKey, { type: "owed", key: entryKey, at, message, to: [...to, one], refusal });
+    told.set(entryKey, { type: "owed", chatId, key: entryKey, at, message, to: [...to, one], refusal });
   }
   const next = [...known.filter((one) => one.message.key !== key), ...told.values()];
   owedMessages.set(chatId, next.length > 0 ? next : undefined);
