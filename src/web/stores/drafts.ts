@@ -463,10 +463,12 @@ export async function sendOff(
   rest: Draft,
 ): Promise<void> {
   const moved = { from: composerId, text: draft.text };
-  editDraft(draftId, { ...draft, sendKey: key, sendText: text, moved });
+  // Files that are still on their way here are for the next one.
+  const { arriving } = currentDraft(composerId);
+  editDraft(draftId, { ...draft, arriving: [], sendKey: key, sendText: text, moved });
   const isKept = Promise.all([holds.get(composerId), flushDraft(draftId)]);
   holds.set(composerId, isKept);
-  edits.set(composerId, rest);
+  edits.set(composerId, { ...rest, arriving });
   await isKept;
   if (holds.get(composerId) === isKept) holds.delete(composerId);
   await flushDraft(composerId);
