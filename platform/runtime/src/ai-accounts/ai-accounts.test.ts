@@ -77,6 +77,10 @@ it("uses no model that is switched off", async () => {
   const { model } = await call("status", { session_id });
   expect(model).toEqual(expect.any(String));
   expect(model).not.toBe(default_model);
+  await turnOff([model]);
+  await expect(call("send", { session_id, message: "say more" })).rejects.toMatchObject({
+    data: { code: "no_harness_available", details: { reason: "model_disabled" } },
+  });
   await turnOff((models as readonly { id: string }[]).map(({ id }) => id));
   await expect(call("spawn", start)).rejects.toMatchObject({ data: { code: "no_harness_available" } });
   await turnOff([]);

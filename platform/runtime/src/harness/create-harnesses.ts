@@ -357,6 +357,16 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     planUsage: (harness) => readPlan(idOf(harness)),
     limitSeenAt: (harness) => currentLimit(idOf(harness))?.at ?? null,
     picks: (harness) => readPicks(idOf(harness)),
+    async requireModel(harness, model) {
+      const id = idOf(harness);
+      const { disabled_models: off } = readPicks(id);
+      if (off.length === 0) return;
+      const { probe } = await probes.recall(id);
+      const areAllOff = areModelsOff(id, probe);
+      if (!areAllOff && !(model !== null && off.includes(model))) return;
+      const reason = areAllOff ? "models_disabled" : "model_disabled";
+      refuse("no_harness_available", "The person has switched the model off", { harness, reason });
+    },
     setPicks(picks) {
       records.put(PICKS, idOf(picks.harness), picks);
       context.notices.publish({ type: "tools" });

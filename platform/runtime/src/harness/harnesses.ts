@@ -52,6 +52,8 @@ export interface Harnesses {
   /** When the usage limit was met that keeps the app from working; null when there is none. */
   limitSeenAt(harness: string): number | null;
   picks(harness: string): ModelPicks;
+  /** Refuses where the person has switched off the model, or all that the app has. */
+  requireModel(harness: string, model: string | null): Promise<void>;
   setPicks(picks: ModelPicks): ModelPicks;
   /** The AI app for a new session. Refuses with `no_harness_available` and its candidates. */
   route(wish: HarnessWish): Promise<z.infer<typeof RoutingSchema>>;

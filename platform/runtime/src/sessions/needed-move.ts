@@ -55,6 +55,7 @@ export function createNeededMoves(context: RuntimeContext, store: SessionStore) 
         const choice = { candidate_harnesses, harness: null, model: null, requires: ["code" as const] };
         return { ...start, ...place, ...choice, reason: "removed" };
       }
+      await harnesses.requireModel(harness, model);
       if (destination_folder === null) return null;
       return {
         ...start,

@@ -79,6 +79,10 @@ it.each<[string, Parameters<typeof shown>]>([
     [refusal("harness_error", { reason: "claude_account_mismatch" })],
   ],
   [
+    "engines.models.modelsDisabled |  | newChat.ineligible.openEngines",
+    [refusal("no_harness_available", { harness: "claude", reason: "models_disabled" })],
+  ],
+  [
     "newChat.noEnabled.title | engines.signedOut.title engines.signedOut.body | newChat.ineligible.openEngines | report",
     [
       refusal("no_harness_available", candidates(["claude", "disabled"], ["codex", "not_logged_in"])),

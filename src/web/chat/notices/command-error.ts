@@ -20,7 +20,7 @@ import { navigate } from "../../router/router";
 import { findChat } from "../../stores/records";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { claudeUpdateBanner, isClaudeUpdateRefusal } from "./claude-update";
-import { engineRefusalDetail, openEngineAction } from "./engine-refusal";
+import { chooseModelAction, engineRefusalDetail, openEngineAction } from "./engine-refusal";
 import {
   chatProject,
   chooseFolderAgainAction,
@@ -204,7 +204,10 @@ export function commandErrorBanner(
   if (code === "no_harness_available" && typeof harness === "string" && /^models?_disabled$/.test(reason)) {
     const key = reason === "model_disabled" ? "modelDisabled" : "modelsDisabled";
     const title = text(`engines.models.${key}`, { app: aiAppName(harness) });
-    return { tone: "error", title, icon: "triangle-alert" };
+    const wayOut = onChooseModel
+      ? chooseModelAction(text, onChooseModel, "secondary")
+      : openEngineAction(text, harness);
+    return { tone: "error", title, icon: "triangle-alert", extra: wayOut };
   }
 
   const runner = runnerFolderRefusal(error);

@@ -22,6 +22,7 @@ import type { RunCommand } from "../delivery/permission-reply";
 import { sendAgainAsCommand } from "../delivery/resend";
 import { claudeAccountMismatchBanner, commandErrorBanner } from "./command-error";
 import { classifyEngineError, type EngineErrorClass } from "./engine-error";
+import { chooseModelAction } from "./engine-refusal";
 import { copilotPolicyBanner } from "./policy-refusal";
 
 // What a chat says when its AI app could not do the coworker's work.
@@ -156,17 +157,6 @@ export function useEngineErrorCard(input: ChatNoticeInput): BannerSpec | null {
     ...(input.chooseModel && { extra: chooseModelAction(text, input.chooseModel, "secondary") }),
   };
 }
-
-const chooseModelAction = (
-  text: I18n["text"],
-  onClick: () => void,
-  variant: "primary" | "secondary",
-): BannerAction => ({
-  label: text("chat.engineError.chooseModel"),
-  track: "chat.engineError.chooseModel",
-  variant,
-  onClick,
-});
 
 const tryAgainAction = (text: I18n["text"], retry: Retry): BannerAction => ({
   label: text("common.tryAgain"),

@@ -83,14 +83,21 @@ function refusalButton(
 ): BannerAction {
   const variant = reason === "disabled" ? "primary" : "secondary";
   if (onChooseModel && key === "newChat.modelUnavailable.engine")
-    return {
-      label: text("chat.engineError.chooseModel"),
-      track: "chat.engineError.chooseModel",
-      variant,
-      onClick: onChooseModel,
-    };
+    return chooseModelAction(text, onChooseModel, variant);
   return openEngineAction(text, id, variant);
 }
+
+/** Opens the chat's choice of AI app and model. */
+export const chooseModelAction = (
+  text: Text,
+  onClick: () => void,
+  variant: "primary" | "secondary",
+): BannerAction => ({
+  label: text("chat.engineError.chooseModel"),
+  track: "chat.engineError.chooseModel",
+  variant,
+  onClick,
+});
 
 /** Leads to the settings of an AI app, or of all where it is none that Mivo knows. */
 export function openEngineAction(

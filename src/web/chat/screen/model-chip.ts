@@ -22,6 +22,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { findHarness, getHarnesses } from "../../stores/harnesses";
 import { getSessionModels } from "../../stores/models";
 import { findChat } from "../../stores/records";
+import { getSendQueue, setSendFailure } from "../../stores/send-queue";
 import { getSessionStatus } from "../../stores/sessions";
 import { showErrorToast, useErrorToast } from "../../ui/toasts";
 import { switchChatEngine } from "../delivery/continuation/choose";
@@ -63,6 +64,14 @@ export function useModelChip(chatId: string, status: SessionStatus, agent: strin
   };
 }
 
+/** Refusals for want of an AI app and model that can work. */
+const APP_FAILURES: ReadonlySet<string | undefined> = new Set([
+  "harness_error",
+  "harness_not_installed",
+  "login_required",
+  "no_harness_available",
+]);
+
 export async function chooseForChat(
   chatId: string,
   { session_id, harness, model: current, state }: SessionStatus,
@@ -70,6 +79,8 @@ export async function chooseForChat(
   model: string,
   fast?: boolean,
 ): Promise<void> {
+  // They are about the one that the chat leaves.
+  if (APP_FAILURES.has(getSendQueue(chatId).failure?.code)) setSendFailure(chatId, null);
   const chat = findChat(chatId)?.value;
   const isMoveOpen = canChooseChatContinuation(chat, states.get(chatId));
   const canSwitch = getSessionModels(harness, session_id)?.model_switch === true;
