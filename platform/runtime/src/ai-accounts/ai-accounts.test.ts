@@ -64,6 +64,27 @@ it("gives work only to the apps that the person chose", async () => {
   expect(await seenBy(cal, "codex")).toMatchObject({ routing_reason: "not_selected" });
   await choose(["claude", "codex"]);
   expect(await seenBy(cal, "codex")).toMatchObject({ routing_reason: "eligible" });
+
+  // A chat that it has begun waits until it is chosen again.
+  const coworker = {
+    version: 1,
+    name: "Cyd",
+    engine: null,
+    model: null,
+    organization_id: "o",
+    user_id: "cal",
+  };
+  daemon.context.records.put("coworkers", "cyd", coworker);
+  const place = { coworker_id: "cyd", project_id: null, thread_id: null };
+  const first_delivery = { ...place, title: "Hi", message: "say hi" };
+  const start = { cwd: home, harness: "codex", app_scope: cal, first_delivery };
+  const { session_id } = await call("spawn", start);
+  await expect.poll(async () => (await call("status", { session_id })).state).toBe("done");
+  await choose(["claude"]);
+  const more = { session_id, message: "say more" };
+  await expect(call("send", more)).rejects.toMatchObject({ data: { code: "harness_disabled" } });
+  await choose(["claude", "codex"]);
+  await call("send", more);
 });
 
 it("uses no model that is switched off", async () => {

@@ -12,6 +12,8 @@ export interface Membership {
   /** The app as the account sees it. */
   describe(scope: string, harness: Harness): Harness;
   set(scope: string, id: EngineId, isAdded: boolean): void;
+  /** Whether the person's coworkers may work through it; without a choice of theirs they may through every app. */
+  isChosen(scope: string, id: string): boolean;
   /** Whether the person has removed the app from the account. */
   isRemoved(scope: string, id: string): boolean;
   /** The other accounts that have the app. */
@@ -36,8 +38,7 @@ export function createMembership(database: Database, records: Pick<Records, "set
      ON CONFLICT DO UPDATE SET added_json = json_patch(added_json, excluded.added_json)`,
   );
 
-  /** Whether the person's coworkers may work through it; without a choice of theirs they may through every app. */
-  const isChosen = (scope: string, id: string) => {
+  const isChosen: Membership["isChosen"] = (scope, id) => {
     const engines = records.settings(scope)?.engines ?? null;
     return engines === null || engines.some((engine) => engine === id);
   };
@@ -46,6 +47,7 @@ export function createMembership(database: Database, records: Pick<Records, "set
 
   return {
     set,
+    isChosen,
     isRemoved: (scope, id) => read(select.get(scope))[id] === false,
     describe(scope, harness) {
       const known = read(select.get(scope))[harness.id];

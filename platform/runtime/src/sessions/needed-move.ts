@@ -55,6 +55,8 @@ export function createNeededMoves(context: RuntimeContext, store: SessionStore) 
         const choice = { candidate_harnesses, harness: null, model: null, requires: ["code" as const] };
         return { ...start, ...place, ...choice, reason: "removed" };
       }
+      if (app_scope !== undefined && store.chatOf(id) !== null && !membership.isChosen(app_scope, harness))
+        refuse("harness_disabled", "The person has turned the AI app off", { harness });
       await harnesses.requireModel(harness, model);
       if (destination_folder === null) return null;
       return {

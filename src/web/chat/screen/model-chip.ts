@@ -66,6 +66,7 @@ export function useModelChip(chatId: string, status: SessionStatus, agent: strin
 
 /** Refusals for want of an AI app and model that can work. */
 const APP_FAILURES: ReadonlySet<string | undefined> = new Set([
+  "harness_disabled",
   "harness_error",
   "harness_not_installed",
   "login_required",
