@@ -18,6 +18,7 @@ import { doubtUsageLimit, useEngineWatch } from "../engines/apps/watch";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useI18n } from "../i18n/use-i18n";
 import { useLimitCompileState } from "../limits/chat-gates";
+import { useRuntimeClient } from "../stores/current-runtime";
 import type { Start } from "../stores/underway";
 import type { TaskItem } from "../tasks/coworker-tasks";
 import { runNowPrompt } from "../tasks/run-prompt";
@@ -77,6 +78,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   const { text } = i18n;
   const isReadOnly = useReadOnly();
   const isPhone = useCompactHeader();
+  const isConnected = useRuntimeClient() !== null;
   const agent = coworker.value.name;
   const waitsForLimits = useLimitCompileState(coworker.id, project?.id ?? null) === "waiting";
   const { engine, engines } = choice;
@@ -156,6 +158,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       onNewFolder: start.sendToNewFolder,
       onOpenPicker,
       alternatives: isReadOnly ? [] : engines.alternatives,
+      isConnected,
       project,
     });
   const limitsLine = { tone: "neutral", icon: "clock", title: text("limits.compile.loading") } as const;

@@ -243,6 +243,14 @@ export function commandErrorBanner(
   };
 }
 
+/** Nobody could be reached for a message, and the connection is back. It could be taken for one that went out. */
+export const unsentBanner = (text: Text): BannerSpec => ({
+  tone: "neutral",
+  title: text("errors.command.unsent.title"),
+  detail: text("errors.command.unsent.body"),
+  icon: "info",
+});
+
 /** The AI app needs the person's sign-in first. */
 function signedOutBanner(text: Text, harness: string, agent: string): BannerSpec {
   const engine: EngineId | undefined = EngineIdSchema.safeParse(harness).data;

@@ -19,7 +19,7 @@ import type { ChatBlock } from "../delivery/chat-delivery";
 import { refusingCoworkers } from "../delivery/outcome";
 import { useChatNotice } from "../notices/chat-notice";
 import { useClaudeFolderUpdate } from "../notices/claude-update";
-import { commandErrorBanner } from "../notices/command-error";
+import { commandErrorBanner, unsentBanner } from "../notices/command-error";
 import { useContinuationBanner } from "../notices/continuation";
 import { useFirstMessageLimits } from "../notices/first-message-limits";
 import { limitResumeNotice } from "../notices/quota-handoff";
@@ -105,14 +105,6 @@ const unsavedBanner = (text: I18n["text"]): BannerSpec => ({
   tone: "neutral",
   title: text("setup.reconnecting.unsaved"),
   icon: "pencil",
-});
-
-/** The message stands in the box, where it could be taken for the next one. */
-const unsentBanner = (text: I18n["text"]): BannerSpec => ({
-  tone: "neutral",
-  title: text("errors.command.unsent.title"),
-  detail: text("errors.command.unsent.body"),
-  icon: "info",
 });
 
 /** Says that the chat is archived, with the way back. */
