@@ -1,7 +1,5 @@
-/** How long a page may take from the wish for another document to its end. */
-const LEAVING_MS = 1000;
-
-const RELOAD_KEYS = /^(?:F5|r)$/i;
+/** How long a page may take from the wish for another document until it is asked: so long on a very busy computer. */
+const LEAVING_MS = 10_000;
 
 /**
  * Chromium closes a window without asking the application, unless its page objects: then it asks, and the host keeps
@@ -9,28 +7,21 @@ const RELOAD_KEYS = /^(?:F5|r)$/i;
  * the host first: the application's own page may object too, and to other documents as well.
  */
 export function objectToClosing(onClosing: () => void): { readonly expectLeaving: () => void } {
-  let isLeaving = false;
+  let leavesBefore = 0;
   const expectLeaving = () => {
-    isLeaving = true;
-    setTimeout(() => {
-      isLeaving = false;
-    }, LEAVING_MS);
+    leavesBefore = Date.now() + LEAVING_MS;
   };
 
   addEventListener("beforeunload", (event) => {
+    const isLeaving = Date.now() < leavesBefore;
+    // Should the page stay after all, the next to come may be the end of the window.
+    leavesBefore = 0;
     if (isLeaving) return;
     onClosing();
     event.preventDefault();
   });
-  navigation.addEventListener("navigate", ({ destination }) => {
-    if (!destination.sameDocument) expectLeaving();
+  navigation.addEventListener("navigate", ({ destination, downloadRequest }) => {
+    if (!destination.sameDocument && downloadRequest === null) expectLeaving();
   });
-  addEventListener(
-    "keydown",
-    ({ key, ctrlKey, metaKey }) => {
-      if (RELOAD_KEYS.test(key) && (key === "F5" || ctrlKey || metaKey)) expectLeaving();
-    },
-    true,
-  );
   return { expectLeaving };
 }
