@@ -39,7 +39,7 @@ interface SelectProps extends ChoiceTracking {
   readonly className?: string;
 }
 
-/** The system's own list of options, in the looks of the page. */
+/** A list of options, which a browser that cannot draw it like a menu shows in its own way. */
 export function Select(props: SelectProps) {
   const { look = "field", icon, invalid = false, filters = false, className = "" } = props;
   const readOnly = useReadOnly();
@@ -57,7 +57,7 @@ export function Select(props: SelectProps) {
           trackChoice(props, value);
           props.onChange(value);
         }}
-        className={`w-full min-w-0 cursor-pointer appearance-none truncate rounded-md border text-primary transition-colors duration-(--duration-fast) ease-out disabled:cursor-not-allowed disabled:opacity-50 ${LOOKS[look]} ${icon ? "pl-space-28" : ""} ${filters ? "border-accent! bg-accent-soft! font-semibold" : ""} ${invalid ? "border-danger!" : ""}`}
+        className={`w-full min-w-0 mivo-select cursor-pointer rounded-md border text-primary transition-colors duration-(--duration-fast) ease-out disabled:cursor-not-allowed disabled:opacity-50 ${LOOKS[look]} ${icon ? "pl-space-28" : ""} ${filters ? "border-accent! bg-accent-soft! font-semibold" : ""} ${invalid ? "border-danger!" : ""}`}
       >
         {props.children}
       </select>
