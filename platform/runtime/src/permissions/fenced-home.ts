@@ -59,6 +59,12 @@ const PLACES = [
   ...Object.values(OBEYED_IN_HOME).flatMap(({ variable }) => variable ?? []),
 ];
 
+function emptyFile(name: string): string {
+  // Without this member Copilot takes no servers from anywhere.
+  if (name === "mcp-config.json") return '{ "mcpServers": {} }\n';
+  return name.endsWith(".json") ? "{}\n" : "";
+}
+
 function make(path: string, text: string | null = null): void {
   if (existsSync(path)) return;
   try {
@@ -110,7 +116,7 @@ export function fencedHome(
     // Which of them an app uses may change with the next sign-in.
     const places = [join(home, name), environment[variable] ?? "", join(engines, name.slice(1))];
     return [...new Set(places.filter(isFolder).map(realPath))].map((folder) => {
-      for (const file of words(own.files)) make(join(folder, file), file.endsWith(".json") ? "{}\n" : "");
+      for (const file of words(own.files)) make(join(folder, file), emptyFile(file));
       for (const inner of words(own.folders)) make(join(folder, inner));
       const memories = own.memories === undefined ? [] : memoriesOf(join(folder, own.memories), works);
       for (const path of memories) make(path);

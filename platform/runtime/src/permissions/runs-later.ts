@@ -47,7 +47,7 @@ export const OBEYED_IN_HOME: Readonly<Record<string, OwnFolder>> = {
     variable: "CLAUDE_CONFIG_DIR",
     files: "settings.json CLAUDE.md",
     folders: "agents commands hooks plugins rules skills",
-    found: "local output-styles",
+    found: ".claude.json local output-styles",
     memories: "projects",
   },
   ".codex": {
@@ -58,9 +58,8 @@ export const OBEYED_IN_HOME: Readonly<Record<string, OwnFolder>> = {
   },
   ".copilot": {
     variable: "COPILOT_HOME",
-    files: "copilot-instructions.md",
+    files: "copilot-instructions.md mcp-config.json settings.json",
     folders: "agents hooks installed-plugins instructions skills",
-    found: "settings.json mcp-config.json",
   },
   ".cursor": { files: "", folders: "commands hooks rules", found: "mcp.json hooks.json extensions" },
   ".gemini": { files: "", folders: "commands hooks extensions", found: "settings.json GEMINI.md" },
