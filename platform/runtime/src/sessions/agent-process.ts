@@ -27,6 +27,8 @@ export function createAgentProcess(
   const { harnesses, connectors } = context;
   let agent: Agent | null = null;
   let opening: { readonly opened: Promise<Agent>; readonly abort: AbortController } | null = null;
+  /** How many of its processes are about to end. */
+  let closing = 0;
   /** The AI app lost the conversation and has to be told what it was about. */
   let isFresh = false;
   let hasAsked = false;
@@ -102,7 +104,12 @@ export function createAgentProcess(
   async function rest(): Promise<void> {
     const resting = agent;
     agent = null;
-    await resting?.close();
+    closing += 1;
+    try {
+      await resting?.close();
+    } finally {
+      closing -= 1;
+    }
     if (!agent && !opening) starting.clearUp();
   }
 
@@ -156,6 +163,7 @@ export function createAgentProcess(
     /** The AI app, where it runs and is ready. */
     agent: () => agent,
     isOpening: () => opening !== null,
+    isClosing: () => closing > 0,
     /** Rejects with an `AgentError`. */
     ready,
     /** The AI app as a message needs it; no message goes out under limits that are still being worked out. */

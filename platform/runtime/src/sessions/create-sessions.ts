@@ -166,7 +166,7 @@ export function createSessions(context: RuntimeContext): Sessions {
       checks = setInterval(() => {
         for (const [id, session] of live) {
           session.check();
-          if (!session.isRunning() && !session.hasAgent() && !session.isRetrying()) live.delete(id);
+          if (session.isIdle()) live.delete(id);
         }
       }, CHECK_MS);
       checks.unref();

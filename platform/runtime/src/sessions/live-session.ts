@@ -162,6 +162,7 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
   /** Whether the AI app goes without connectors or without Mivo's tools, for which it could be started anew. */
   const lacksServers = () => Boolean(context.connectors.reportOf(id)?.left_out.length) || app.lacksTools();
 
+  const hasAgent = () => app.agent() !== null || app.isOpening();
   const permission = () => turn?.asks.permission() ?? null;
   const question = () => turn?.asks.question() ?? null;
 
@@ -235,7 +236,9 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
     isRetrying: waiting.isRetrying,
     isCareless: app.isCareless,
     fenced: app.fenced,
-    hasAgent: () => app.agent() !== null || app.isOpening(),
+    hasAgent,
+    /** Nothing is under way here that a call waits for, to go on with it. */
+    isIdle: () => !turn && !hasAgent() && !app.isClosing() && !waiting.isRetrying(),
     activeAt: app.activeAt,
     unfinishedText: log.text.unfinished,
 

@@ -23,6 +23,7 @@ import {
   startTestRuntime,
   type TestClient,
 } from "../daemon/testing";
+import { TOOLS_UNAVAILABLE } from "../harness/agent";
 import { installScriptedApps } from "../harness/testing";
 import { askOnce } from "./ask-once";
 import type { SendRequest } from "./sessions";
@@ -629,6 +630,26 @@ it("ends what its coworkers are doing when the Runtime is killed", async () => {
     await sleep(500);
     expect(written()).toBe(before);
   });
+});
+
+it("works with one process of an AI app, also where that starts anew while the Runtime tidies up", async () => {
+  await daemon.stop();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  await start();
+  const id = await spawn("say hi");
+  await vi.waitFor(async () => expect(await typesOf(id)).toContain("done"));
+  const noTools = { message: "No tools", code: TOOLS_UNAVAILABLE };
+  insertEvents(daemon.context.database, id, [{ type: "warning", payload: noTools }]);
+  const open = vi.spyOn(daemon.context.harnesses, "open");
+  const started = client.call("resume", { session_id: id, warm: true });
+  while ((await Promise.race([started, sleep(1)])) === undefined) vi.advanceTimersByTime(30_000);
+  vi.useRealTimers();
+  await client.call("send", { session_id: id, message: "say there" });
+  await vi.waitFor(async () => expect(await saidIn(id)).toEqual(["hi", "there"]));
+  expect(open).toHaveBeenCalledTimes(1);
+  // With timers that run.
+  await daemon.stop();
+  await start();
 });
 
 describe("a new chat", () => {
