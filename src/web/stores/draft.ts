@@ -206,6 +206,13 @@ export function draftBehind(
   return null;
 }
 
+const triedFiles = ({ attachments, sendText }: Draft): readonly Attachment[] =>
+  attachments.slice(0, filesOfMessage(sendText ?? ""));
+
+/** What stands behind what was tried to be sent; null where nothing was, or the person has changed it since. */
+const behindTried = (draft: Draft): Draft | null =>
+  draft.sendText === null ? null : draftBehind(draft, draft.sendText, referencesOf(triedFiles(draft)));
+
 /** What was tried to be sent, where more stands behind it now; null where nothing was, or the person has changed it since. */
 export function triedPart(draft: Draft): Draft | null {
   const { tried, behind } = partsOfDraft(draft);
@@ -214,16 +221,15 @@ export function triedPart(draft: Draft): Draft | null {
 
 /** What was tried to be sent, and what was written since; where the person has changed the first, it is all one. */
 export function partsOfDraft(draft: Draft): { readonly tried: Draft; readonly behind: Draft } {
-  const { text, attachments, mentions, sendText } = draft;
-  const sent = attachments.slice(0, filesOfMessage(sendText ?? ""));
-  const behind = sendText === null ? null : draftBehind(draft, sendText, referencesOf(sent));
+  const { text, mentions } = draft;
+  const behind = behindTried(draft);
   if (!behind || (behind.text === "" && behind.attachments.length === 0))
     return { tried: draft, behind: EMPTY_DRAFT };
   const end = text.length - behind.text.length;
   const tried = {
     ...draft,
     text: text.slice(0, end).trim(),
-    attachments: sent,
+    attachments: triedFiles(draft),
     mentions: mentions.filter(({ offset }) => offset < end),
   };
   return { tried, behind };
@@ -231,6 +237,10 @@ export function partsOfDraft(draft: Draft): { readonly tried: Draft; readonly be
 
 /** With a gap at its end: what is written next is not the same message. */
 export const setApart = (text: string): string => (text.trim() === "" ? text : `${text.trimEnd()}${GAP}`);
+
+/** The draft's text, with such a gap where all of it was tried to be sent. */
+export const textAfterTry = (draft: Draft): string =>
+  behindTried(draft)?.text === "" ? setApart(draft.text) : draft.text;
 
 /** Both drafts, one behind the other. */
 export function joinDrafts(draft: Draft, added: Draft): Draft {

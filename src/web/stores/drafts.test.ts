@@ -229,6 +229,8 @@ it("reserves one key per message, until it was sent", async () => {
   const key = await reserveSendKey(id, "Hello");
   expect((await stored(id)).value?.send_key).toBe(key);
   await signIn(mia);
+  // The next words are not to stick to what a lost page was sending.
+  expect(currentDraft(id).text).toBe("Hello\n\n");
   expect(await reserveSendKey(id, "Hello")).toBe(key);
   expect(await reserveSendKey(id, "Hello again")).not.toBe(key);
 

@@ -29,6 +29,7 @@ import {
   recordOfDraft,
   referencesOf,
   sameDraft,
+  textAfterTry,
   textBehind,
   withKept,
 } from "./draft";
@@ -234,7 +235,12 @@ function onDraftsLoaded(flush: (id: string) => void): void {
     bringBackLeftDrafts();
     bringBackKeptDrafts();
     for (const id of [...deferred]) flush(id);
-    for (const { id } of getDrafts()) void endMove(id);
+    for (const { id } of getDrafts()) {
+      void endMove(id);
+      // What a lost page was sending may stand here again while the person writes on.
+      const draft = currentDraft(id);
+      if (textAfterTry(draft) !== draft.text) setDraftText(id, textAfterTry(draft));
+    }
     releaseLoadWaiters(true);
   });
 }
