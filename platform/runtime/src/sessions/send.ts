@@ -114,7 +114,8 @@ export function createSending(ports: SendPorts) {
     requireWelcome(row, relayed !== undefined, takesUp !== undefined);
     if (!relayed && !request.author) acceptance.requireWritable(id);
     // The next AI app may see them.
-    if (isBlind && !isMoving && !move) acceptance.refusePictures({ session_id: id, harness, model: row.model });
+    if (isBlind && !isMoving && !move)
+      acceptance.refusePictures({ session_id: id, harness, model: row.model });
     const first = store.firstInWaiting(id);
     if (first && !first.goesOn) {
       refuse("session_busy", "The first message is still waiting for delivery", {

@@ -37,7 +37,7 @@ export const isStopped = (error: RuntimeErrorData): boolean =>
 export const chatIdOf = (id: string): string => findChat(id)?.id ?? id;
 
 /** The session takes no message before its first one. */
-const isFirstDeliveryPending = ({ code, details }: RuntimeErrorData): boolean =>
+export const isFirstDeliveryPending = ({ code, details }: RuntimeErrorData): boolean =>
   code === "session_busy" && details?.reason === "first_delivery_pending";
 
 /**
