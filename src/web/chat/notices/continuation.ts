@@ -180,16 +180,15 @@ export function continuationBanner(
   const lacksFolders = featureOff("nativePicker") || featureOff("trust");
   const isHidden = status.detail === "errors.command.cwd_not_allowed.body" && lacksFolders;
   const chosen = tone === "error" ? context.choseApp : null;
-  const title = chosen
-    ? text("chat.switchFailed.title", { engine: aiAppName(chosen.wanted) })
-    : text(status.message);
+  const key = chosen ? "chat.switchFailed.title" : status.message;
+  const title = text(key, chosen ? { engine: aiAppName(chosen.wanted) } : {});
   const extra = waysOut(state, status, text, context);
   return {
     tone,
     title,
     icon: status.retry ? "triangle-alert" : "clock",
     ...(!isHidden && { detail: detailText(status, text, context, chosen) }),
-    ...(isReported(state, tone) && { report: { title, code: "no_harness_available", key: status.message } }),
+    ...(isReported(state, tone) && { report: { title, code: "no_harness_available", key } }),
     ...(!isHidden && status.retry && again && { action: again }),
     ...(extra && { extra }),
   };

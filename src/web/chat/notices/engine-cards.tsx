@@ -22,7 +22,7 @@ import type { RunCommand } from "../delivery/permission-reply";
 import { sendAgainAsCommand } from "../delivery/resend";
 import { claudeAccountMismatchBanner, commandErrorBanner } from "./command-error";
 import { classifyEngineError, type EngineErrorClass } from "./engine-error";
-import { chooseModelAction } from "./engine-refusal";
+import { chooseModelAction, openEngineAction } from "./engine-refusal";
 import { copilotPolicyBanner } from "./policy-refusal";
 
 // What a chat says when its AI app could not do the coworker's work.
@@ -142,6 +142,10 @@ export function useEngineErrorCard(input: ChatNoticeInput): BannerSpec | null {
   if (status?.engine_retry_seq === error.seq)
     return { tone: "neutral", title, detail: text("chat.engineError.clashWaiting"), icon: "clock" };
   const canRetry = error.kind !== "featureUnavailable" && !error.uncertain;
+  const wayOut =
+    error.code === "harness_not_installed" && !featureOff("engineSettings")
+      ? openEngineAction(text, harness)
+      : input.chooseModel && chooseModelAction(text, input.chooseModel, "secondary");
   return {
     tone: "error",
     title,
@@ -154,7 +158,7 @@ export function useEngineErrorCard(input: ChatNoticeInput): BannerSpec | null {
     icon: "triangle-alert",
     report: { title, code: keys.code, key: keys.title },
     ...(canRetry && retry && { action: tryAgainAction(text, retry) }),
-    ...(input.chooseModel && { extra: chooseModelAction(text, input.chooseModel, "secondary") }),
+    ...(wayOut && { extra: wayOut }),
   };
 }
 
