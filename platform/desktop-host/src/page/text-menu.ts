@@ -16,6 +16,7 @@ div { display: flex; align-items: center; min-height: 32px; padding: 0 10px; bor
 .correct { font-weight: 650; }
 .chosen { background: var(--raised); }
 [aria-disabled="true"] { color: var(--weak); opacity: 0.7; }
+output { position: absolute; width: 1px; height: 1px; overflow: hidden; clip-path: inset(50%); }
 hr { border: 0; border-top: 1px solid var(--line); margin: 4px 0; }
 `;
 
@@ -27,7 +28,10 @@ sheet.replaceSync(STYLE);
 shadow.adoptedStyleSheets = [sheet];
 const list = document.createElement("section");
 list.role = "menu";
-shadow.append(list);
+// The focus stays in the text field, so this is how a screen reader hears what is chosen.
+const spoken = document.createElement("output");
+spoken.ariaLive = "assertive";
+shadow.append(list, spoken);
 
 const items: HTMLElement[] = [];
 const isAvailable = (item: HTMLElement | undefined) => item?.ariaDisabled !== "true";
@@ -49,6 +53,7 @@ function add(text: string, deed: TextMenuDeed, isEnabled = true): void {
 }
 const addLine = () => list.append(document.createElement("hr"));
 const choose = (chosen: HTMLElement | undefined) => {
+  spoken.textContent = chosen?.textContent ?? "";
   for (const item of items) item.classList.toggle("chosen", item === chosen && isAvailable(item));
 };
 
@@ -113,6 +118,7 @@ Object.assign(host.style, {
   padding: 0,
   border: 0,
   background: "none",
+  overflow: "visible",
 });
 host.showPopover();
 const { width, height } = host.getBoundingClientRect();

@@ -142,8 +142,11 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
 
   const closing = followClosing(parts.hasTitleBar ? session : null, events, parts.onClose);
 
+  let wantedMenu: TextMenu | null = null;
   const showTextMenu = async (wanted: TextMenu) => {
-    await bridge.evaluate(textMenuScript(await parts.fillTextMenu(wanted)));
+    wantedMenu = wanted;
+    const filled = await parts.fillTextMenu(wanted);
+    if (wantedMenu === wanted) await bridge.evaluate(textMenuScript(filled));
   };
   const edit = (command: string) => {
     session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] }).catch(ignoreGone);
