@@ -318,6 +318,12 @@ it.skipIf(process.platform !== "linux")(
     await dialog.keyboard.press("Escape").catch(() => {});
     expect(await answer).toEqual({ button: 1 });
     expect(await size()).toBe(1.25);
+
+    // That asks for another size, which this application always answers with the first one.
+    const pinch = { x: 100, y: 100, scaleFactor: 2, gestureSourceType: "mouse" } as const;
+    await (await page.context().newCDPSession(page)).send("Input.synthesizePinchGesture", pinch);
+    await expect.poll(size).toBe(1);
+    expect(await page.evaluate(() => visualViewport?.scale)).toBe(1);
   },
 );
 
