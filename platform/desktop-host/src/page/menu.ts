@@ -53,7 +53,7 @@ export function followMenu(open: (menu: TextMenu) => void): (correction: string)
   };
 }
 
-const isField = (element: Element): element is Field =>
+export const isField = (element: Element): element is Field =>
   element instanceof HTMLTextAreaElement || element instanceof HTMLInputElement;
 
 const isTextField = (element: HTMLElement): boolean =>
