@@ -37,26 +37,36 @@ function foldersFrom(cwd: string, home: string): readonly string[] {
   return folders;
 }
 
-/** What lies at a path and below it, wherever links lead. A stranger may have put anything there. */
-function* filesAt(
-  path: string,
-  isRead = () => true,
-  depth = 0,
-): Generator<readonly [path: string, text: string]> {
+/** The files at a path and below it, wherever links lead. A stranger may have put anything there. */
+function* pathsAt(path: string, depth = 0): Generator<string> {
+  let names: readonly string[] | null = null;
   try {
     const found = statSync(path, { throwIfNoEntry: false });
     if (!found) return;
     if (found.isDirectory() && depth < MAX_DEPTH) {
       const isTheirs = depth === 0 && basename(path).startsWith(".");
-      const names = readdirSync(path).filter((name) => !isTheirs || !THEIR_OWN.includes(name));
-      for (const name of names.sort()) yield* filesAt(join(path, name), isRead, depth + 1);
-    } else if (found.isFile() && found.size <= READ_BYTES && isRead())
-      yield [path, readFileSync(path, "utf8")];
-    else yield [path, `${found.size} B, ${new Date(found.ctimeMs).toISOString()}`];
+      names = readdirSync(path).filter((name) => !isTheirs || !THEIR_OWN.includes(name));
+    }
+  } catch {
+    // It is told apart from others all the same.
+  }
+  if (names === null) yield path;
+  else for (const name of names.toSorted()) yield* pathsAt(join(path, name), depth + 1);
+}
+
+function textAt(path: string, isRead = true): string {
+  try {
+    const found = statSync(path);
+    if (isRead && found.isFile() && found.size <= READ_BYTES) return readFileSync(path, "utf8");
+    return `${found.size} B, ${new Date(found.ctimeMs).toISOString()}`;
   } catch (error) {
-    yield [path, String(error)];
+    return String(error);
   }
 }
+
+const filesAt = (path: string) => [...pathsAt(path)].map((file) => [file, textAt(file)] as const);
+
+const depthOf = (path: string): number => path.split(sep).length;
 
 type Context = Pick<RuntimeContext, "records" | "directory" | "environment">;
 
@@ -78,23 +88,30 @@ export function createFolderSettings(context: Context, place: () => Place) {
     const { settings, hooks } = runsAtALook(keptAround(cwd));
     return [
       ...settings.map((file) => [file.path, textOf(file.settings)] as const),
-      ...[...hooks, ...settings.flatMap(filesNamedIn)].flatMap((path) => [...filesAt(path)]),
+      ...[...hooks, ...settings.flatMap(filesNamedIn)].flatMap((path) => filesAt(path)),
     ];
   }
 
   /** Null where the folder has none. */
   function read() {
     const { app, cwd } = place();
-    const found: (readonly [path: string, text: string])[] = filesForGit(cwd);
     const instructions = listFiles(cwd, app.alone.told);
-    for (const path of listFiles(cwd, app.obeys))
-      for (const file of filesAt(path, () => found.length < READ_FILES))
-        if (!instructions.some((told) => isWithin(told, file[0])) && found.push(file) > MAX_FILES)
+    const paths: string[] = [];
+    for (const start of listFiles(cwd, app.obeys))
+      for (const file of pathsAt(start))
+        if (!instructions.some((told) => isWithin(told, file)) && paths.push(file) > MAX_FILES)
           return { key: "", input: "", isWanted: false };
+    // What has a name of its own in such a folder is obeyed at once, so it comes before all that lies further down.
+    const isRead = new Set(
+      paths.toSorted((one, other) => depthOf(one) - depthOf(other)).slice(0, READ_FILES),
+    );
+    const found = [
+      ...filesForGit(cwd),
+      ...paths.map((path) => [path, textAt(path, isRead.has(path))] as const),
+    ];
     if (found.length === 0) return null;
     const key = digestOf(JSON.stringify(found));
-    // What has a name of its own in such a folder is obeyed at once, so it stands before all that lies further down.
-    found.sort(([one], [other]) => one.split(sep).length - other.split(sep).length);
+    found.sort(([one], [other]) => depthOf(one) - depthOf(other));
     const input = JSON.stringify(
       Object.fromEntries(found.map(([path, text]) => [relative(cwd, path), text])),
     );
@@ -145,7 +162,7 @@ export function createFolderSettings(context: Context, place: () => Place) {
     /** The instructions that an AI app misses then. */
     words(): string {
       const { app, cwd } = place();
-      const files = listFiles(cwd, app.alone.told).flatMap((path) => [...filesAt(path)]);
+      const files = listFiles(cwd, app.alone.told).flatMap((path) => filesAt(path));
       return files.map(([path, text]) => `Contents of ${path}:\n\n${text}`).join("\n\n");
     },
   };
