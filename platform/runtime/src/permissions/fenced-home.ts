@@ -99,6 +99,22 @@ function memoriesOf(folder: string, works: readonly string[]): readonly string[]
     : [...new Set(names)].map((name) => join(folder, name));
 }
 
+/** The folders to which AI apps and others write all the time, with what they obey there and remember of these places of work. */
+function foldersOfApps(home: string, engines: string, environment: Environment, works: readonly string[]) {
+  return Object.entries(OBEYED_IN_HOME).flatMap(([name, { variable = "", ...own }]) => {
+    // Which of them an app uses may change with the next sign-in.
+    const places = [join(home, name), environment[variable] ?? "", join(engines, name.slice(1))];
+    return [...new Set(places.filter(isFolder).map(realPath))].map((folder) => {
+      for (const file of words(own.files)) make(join(folder, file), emptyFile(file));
+      for (const inner of words(own.folders)) make(join(folder, inner));
+      const memories = own.memories === undefined ? [] : memoriesOf(join(folder, own.memories), works);
+      for (const path of memories) make(path);
+      const names = words(`${own.files} ${own.folders} ${own.found}`).map((one) => join(folder, one));
+      return { folder, memories, obeyed: [...names, ...memories.map(dirname)] };
+    });
+  });
+}
+
 /**
  * How a fence shows the person's home. `engines`: where AI apps have folders of Mivo's own; `works`: the real folders where
  * the coworker works, which stay open.
@@ -112,24 +128,13 @@ export function fencedHome(
   if (home === dirname(home) || !isFolder(home)) return [];
   makeWhatIsNeeded(home, engines, environment);
 
-  const mixed = Object.entries(OBEYED_IN_HOME).flatMap(([name, { variable = "", ...own }]) => {
-    // Which of them an app uses may change with the next sign-in.
-    const places = [join(home, name), environment[variable] ?? "", join(engines, name.slice(1))];
-    return [...new Set(places.filter(isFolder).map(realPath))].map((folder) => {
-      for (const file of words(own.files)) make(join(folder, file), emptyFile(file));
-      for (const inner of words(own.folders)) make(join(folder, inner));
-      const memories = own.memories === undefined ? [] : memoriesOf(join(folder, own.memories), works);
-      for (const path of memories) make(path);
-      const names = words(`${own.files} ${own.folders} ${own.found}`).map((one) => join(folder, one));
-      return { folder, memories, obeyed: [...names, ...memories.map(dirname)] };
-    });
-  });
+  const mixed = foldersOfApps(home, engines, environment, works);
   const isMixed = (path: string) => mixed.some(({ folder }) => folder === path);
   const runsLater = whatRunsLater(environment);
   const below = (name: string) => entriesOf(join(home, name)).map((entry) => join(home, name, entry.name));
-  const programs = ["~/.local/bin", ...(environment.PATH ?? "").split(delimiter)]
-    .map((path) => path.replace(/^~/, home))
-    .filter((path) => isAbsolute(path) && isWithin(home, realPath(path)));
+  const programs = [join(home, ".local/bin"), ...(environment.PATH ?? "").split(delimiter)].filter(
+    (path) => isAbsolute(path) && isWithin(home, realPath(path)),
+  );
   // Beside its programs pnpm keeps what all projects share.
   const packages = programs
     .filter((path) => basename(path) === "pnpm")
@@ -162,6 +167,8 @@ export function fencedHome(
   return [
     ...(isWork ? [] : [["--ro-bind", home] as const, ...open.map((path) => ["--bind", path] as const)]),
     ...[...new Set(closed)].filter(isOpen).map((path) => ["--ro-bind", path] as const),
-    ...[...packages, ...mixed.flatMap(({ memories }) => memories)].map((path) => ["--bind", path] as const),
+    ...[...packages, ...mixed.flatMap(({ memories }) => memories)]
+      .filter(isFolder)
+      .map((path) => ["--bind", path] as const),
   ];
 }

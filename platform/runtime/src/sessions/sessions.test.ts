@@ -364,7 +364,7 @@ describe("a session", () => {
       return (models as { id: string }[]).map((model) => model.id);
     };
     const known = await offered();
-    const added = join(daemon.context.directory, "models", ".ai-app-models");
+    const added = join(daemon.context.directory, "looks", ".ai-app-models");
     writeFileSync(added, "New\n");
     const check = { harness: "claude", refresh: true, refresh_capabilities: true };
     expect(await offered()).toEqual(known);
