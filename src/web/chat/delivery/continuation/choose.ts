@@ -29,7 +29,8 @@ async function handOffFirstMessage(
   firstDeliveryHandoffs.set(chatId, harness);
   const result = await client.call(sessionTools.app_handoff_first_delivery, request);
   firstDeliveryHandoffs.set(chatId, undefined);
-  if (!result.ok) chatCommandFailed(chatId, result.error);
+  // One that does not wait any more is on its way to an AI app.
+  if (!result.ok && result.error.code !== "invalid_state") chatCommandFailed(chatId, result.error);
 }
 
 /** Lets the chat go on with another AI app, or with a model for which its AI app needs a new session. */

@@ -4,6 +4,7 @@ import { type LiveStores, startLiveStores } from "../../../../../e2e/live-stores
 import { currentRuntime } from "../../../stores/current-runtime";
 import { createMessage } from "../../../stores/message";
 import { activeSessionOf, findChat } from "../../../stores/records";
+import { getSendQueue } from "../../../stores/send-queue";
 import { getSessionEvents } from "../../../stores/session-events";
 import { getSessionStatus } from "../../../stores/sessions";
 import { focusChat } from "../../../sync/session-follower";
@@ -103,7 +104,9 @@ it("gives a first message that waits for quota to another AI app, which shows me
   await vi.waitFor(() => expect(findChat(held)?.value.first_delivery_state).toBe("quota"));
   const handoff = switchChatEngine(held, { harness: "codex", model: null });
   expect(firstDeliveryHandoffs.get(held)).toBe("codex");
-  await handoff;
+  // The second comes too late, which is nothing that went wrong.
+  await Promise.all([handoff, switchChatEngine(held, { harness: "codex", model: null })]);
+  expect(getSendQueue(held).failure).toBeNull();
   expect(firstDeliveryHandoffs.get(held)).toBeUndefined();
   await vi.waitFor(() => expect(getSessionStatus(held)).toMatchObject({ harness: "codex", state: "done" }));
 });
