@@ -1,4 +1,6 @@
+import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { afterEach, expect, it } from "vitest";
+import { setBridgeSource } from "../../device/bridge";
 import { setApart, triedPart } from "../../stores/draft";
 import { clearArrived, currentDraft, keepUntilSent, setDraftText } from "../../stores/drafts";
 import { resetAppData } from "../../stores/lifecycle";
@@ -9,6 +11,7 @@ import { composerMessage, messageToRetry } from "./send";
 const CHAT = "ses_chat";
 const DRAFT = `chat:${CHAT}`;
 
+setBridgeSource({ features: {} } as unknown as MivoBridge);
 afterEach(resetAppData);
 
 function write(text: string) {

@@ -1,6 +1,8 @@
 import { sentDraftKey } from "@mivo/shared/records/draft";
+import { newMessageKey } from "@mivo/shared/runtime/protocol/ids";
 import { appendSharedDocuments } from "@mivo/shared/runtime/protocol/shared-documents";
 import { structurallyEqual } from "@mivo/shared/values/equality";
+import { featureOff } from "../../device/bridge";
 import { useStableCallback } from "../../hooks/stable-callback";
 import {
   type Draft,
@@ -56,7 +58,9 @@ function wantedMessage(chatId: string, draftId: string, draft: Draft): Message {
   };
   const write = (key: string) =>
     createMessage(text, { ...options, key, draftId: isInThread ? sentDraftKey(chatId, key) : draftId });
-  const key = sendKeyFor(draftId, text);
+  // Another computer's clock may be wrong.
+  const newKey = featureOff("localHost") ? crypto.randomUUID() : newMessageKey();
+  const key = sendKeyFor(draftId, text, newKey);
   const earlier = findMessage(key);
   // Under the old key the Runtime has a message without its attachments.
   const isStaged = getSendQueue(chatId).failure?.code !== "attachment_staging_failed";
@@ -64,7 +68,7 @@ function wantedMessage(chatId: string, draftId: string, draft: Draft): Message {
   const isSame =
     structurallyEqual(earlier.attachments ?? [], options.attachments) &&
     structurallyEqual(earlier.mentions, options.mentions);
-  return isSame && isStaged ? earlier : write(crypto.randomUUID());
+  return isSame && isStaged ? earlier : write(newKey);
 }
 
 /**
