@@ -123,12 +123,6 @@ function engineIcon(row: EngineStatusRow): RowView["icon"] {
   return isEngineReady(row) ? "check" : null;
 }
 
-/** What most likely helps somebody on who has no AI app that can work; else they sign in. */
-const NEXT_ACTIONS: { readonly [P in EngineSetupPhase]?: EngineAction } = {
-  missing: "install",
-  unchecked: "checkAgain",
-};
-
 function buttonOf(row: EngineStatusRow, isLeftToPerson: boolean, context: RowContext): RowButton | null {
   const { mode, phase, pending, notice, setupOn } = context;
   if (mode === "engines") return null;
@@ -144,7 +138,8 @@ function buttonOf(row: EngineStatusRow, isLeftToPerson: boolean, context: RowCon
   const isConnection = action === "install" && row.status === "unconnected";
   const isLoginCheck =
     action === "checkAgain" && row.status === "loggedOut" && row.reportedLoggedIn !== undefined;
-  const isNext = phase === "unconnected" ? isConnection : action === (NEXT_ACTIONS[phase] ?? "logIn");
+  const isNext =
+    phase === "unconnected" ? isConnection : action === (phase === "missing" ? "install" : "logIn");
   return {
     action,
     label: isRetry

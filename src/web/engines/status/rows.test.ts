@@ -44,12 +44,6 @@ it.each<[string, EngineStatusRow, EngineStatusRow["status"], ReturnType<typeof e
     "checkAgain",
   ],
   [
-    "failing at everything, without a sign-in of its own",
-    rowOf("opencode", { logged_in: null, health: "unhealthy" }),
-    "unchecked",
-    "checkAgain",
-  ],
-  [
     "its sessions miss a sign-in",
     rowOf("codex", {}, { needingLogin: new Set(["codex"]) }),
     "loggedOut",
@@ -118,7 +112,6 @@ it.each<[string, readonly Harness[], readonly string[], string]>([
   ["one is still looked at", [harness("claude")], ["codex"], "checking"],
   ["one can work", [harness("claude")], [], "detected"],
   ["one is signed out", [harness("claude", { logged_in: false })], [], "loggedOut"],
-  ["the only one fails", [harness("claude", { logged_in: null, health: "unhealthy" })], [], "unchecked"],
   ["one can't run here", [harness("claude", { health: "unsupported" })], [], "missing"],
   ["there is none", [], [], "missing"],
 ])("leads through the first choice: %s", (_case, harnesses, pending, phase) => {

@@ -117,9 +117,9 @@ function installStatus(harness: Harness | undefined, loading: boolean): EngineSt
   return isSilentOnLogin(harness) ? "unchecked" : null;
 }
 
-/** Who is signed in to an app that fails at everything, nobody can tell. */
-const isSilentOnLogin = ({ health, logged_in }: Harness): boolean =>
-  health === "unhealthy" && logged_in === null;
+/** Who is signed in to an app that fails at everything, nobody can tell; OpenCode works without. */
+const isSilentOnLogin = ({ id, health, logged_in }: Harness): boolean =>
+  id !== "opencode" && health === "unhealthy" && logged_in === null;
 
 /** OpenCode may not know of a sign-in of its own: it has one for each provider. */
 const isEngineLoggedIn = (id: EngineId, harness: Harness | undefined): boolean =>
@@ -170,17 +170,17 @@ const readyEnginesFirst = (rows: readonly EngineStatusRow[]): readonly EngineSta
 ];
 
 /** What somebody who chooses their AI apps has to do first. */
-export type EngineSetupPhase =
-  "checking" | "detected" | "unconnected" | "loggedOut" | "unchecked" | "missing";
+export type EngineSetupPhase = "checking" | "detected" | "unconnected" | "loggedOut" | "missing";
 
 export function engineSetupPhase(rows: readonly EngineStatusRow[]): EngineSetupPhase {
   if (rows.some(({ status, checking }) => status === "loading" || checking)) return "checking";
   if (rows.some(isEngineReady)) return "detected";
   if (rows.some(({ status }) => status === "unconnected")) return "unconnected";
   const isThere = ({ installed, waiting, status }: EngineStatusRow) =>
-    waiting || (installed && !["unsupported", "policyBlocked", "unchecked"].includes(status));
-  if (rows.some(isThere)) return "loggedOut";
-  return rows.some(({ status }) => status === "unchecked") ? "unchecked" : "missing";
+    (installed && status !== "unsupported" && status !== "policyBlocked") ||
+    waiting ||
+    status === "unchecked";
+  return rows.some(isThere) ? "loggedOut" : "missing";
 }
 
 export type EngineAction = "install" | "logIn" | "openBrowser" | "checkAgain";

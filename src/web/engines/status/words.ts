@@ -138,7 +138,6 @@ export const ENGINE_SETUP_COPY: Readonly<Record<EngineSetupPhase, SetupCopy>> = 
     body: "setup.unconnected.body",
     footer: CHOICE.footer,
   },
-  unchecked: { title: "setup.unchecked.title", body: "setup.unchecked.body", footer: CHOICE.footer },
   loggedOut: {
     title: "setup.loggedOut.title",
     body: "setup.loggedOut.body",

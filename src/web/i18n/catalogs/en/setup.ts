@@ -21,8 +21,6 @@ export const EN_SETUP = {
   "setup.unconnected.title": "Connect your AI apps",
   "setup.unconnected.body":
     "These AI apps are on your computer. Mivo needs a small program to work with each of them, which it downloads once.",
-  "setup.unchecked.title": "Your AI apps didn’t answer",
-  "setup.unchecked.body": "They may need an update or a repair. Check them again, or install another one.",
   "setup.loggedOut.title": "Log in to your AI apps",
   "setup.loggedOut.body":
     "These AI apps are on your computer, but you’re not logged in to them. Mivo can’t use them until you log in.",

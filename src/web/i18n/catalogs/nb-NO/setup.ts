@@ -24,9 +24,6 @@ export const NB_SETUP: Translation<typeof EN_SETUP> = {
   "setup.unconnected.title": "Koble til KI-appene dine",
   "setup.unconnected.body":
     "Disse KI-appene finnes på datamaskinen din. Mivo trenger et lite program for å jobbe med hver av dem, og laster det ned én gang.",
-  "setup.unchecked.title": "KI-appene dine svarte ikke",
-  "setup.unchecked.body":
-    "De må kanskje oppdateres eller repareres. Sjekk dem igjen, eller installer en annen.",
   "setup.loggedOut.title": "Logg inn på KI-appene dine",
   "setup.loggedOut.body":
     "Disse KI-appene finnes på datamaskinen din, men du er ikke logget inn på dem. Mivo kan ikke bruke dem før du logger inn.",

@@ -24,9 +24,6 @@ export const PT_SETUP: Translation<typeof EN_SETUP> = {
   "setup.unconnected.title": "Conecte seus apps de IA",
   "setup.unconnected.body":
     "Estes apps de IA estão no seu computador. O Mivo precisa de um pequeno programa para trabalhar com cada um, e o baixa uma única vez.",
-  "setup.unchecked.title": "Seus apps de IA não responderam",
-  "setup.unchecked.body":
-    "Eles podem precisar de uma atualização ou de um reparo. Verifique de novo ou instale outro.",
   "setup.loggedOut.title": "Faça login nos seus apps de IA",
   "setup.loggedOut.body":
     "Estes apps de IA estão no seu computador, mas você ainda não fez login neles. O Mivo só pode usá-los depois do login.",
