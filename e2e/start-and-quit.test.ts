@@ -28,7 +28,8 @@ const connect = async (mivo: RunningMivo) =>
 
 /** The command lines of all programs that work in a folder. */
 const programsIn = async (data: string) => {
-  const { stdout } = await promisify(execFile)("ps", ["-A", "-ww", "-o", "args="]);
+  // On a busy machine they are long.
+  const { stdout } = await promisify(execFile)("ps", ["-A", "-ww", "-o", "args="], { maxBuffer: 1 << 26 });
   return stdout.split("\n").filter((line) => line.includes(data));
 };
 
