@@ -54,7 +54,7 @@ export function NewProjectDialog({ onClose }: { readonly onClose: () => void }) 
 
 function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
   const { text } = useI18n();
-  const { suggestions, failed, loading: isSearching } = useProjectSuggestions();
+  const { suggestions: found, failed, loading: isSearching } = useProjectSuggestions();
   const [chosen, setChosen] = useState<ChosenFolder | null>(null);
   const [wanted, setWanted] = useState<string | null>(null);
   const [trouble, setTrouble] = useState<Trouble | null>(null);
@@ -65,6 +65,7 @@ function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
 
   // What is found would move the buttons: it waits until the pointer has left them.
   const loading = isSearching || isAiming;
+  const suggestions = loading ? [] : found;
   // Until the person says otherwise it is the folder that was used last; null where the filter has hidden theirs.
   const suggested = wanted === null ? suggestions[0] : suggestions.find(({ folder }) => folder === wanted);
   const folder = chosen ? chosen.path : suggested?.folder;
