@@ -113,7 +113,7 @@ function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
           onSelect={setWanted}
         />
       )}
-      {failed && !chosen && (
+      {failed && !loading && !chosen && (
         <p role="status" className="text-secondary text-small">
           {text("newProject.suggestions.loadFailed")}
         </p>
