@@ -70,8 +70,8 @@ function installPackages() {
   }
   // Small; what it needs to know comes with dictation itself. Without it Mivo does all but dictate.
   if (!isOnPath("pocketsphinx_batch")) aptInstall("pocketsphinx");
-  // Keeps the folders that limits are about from the programs of coworkers. Without it more is asked.
-  if (!isOnPath("bwrap")) aptInstall("bubblewrap");
+  // They keep the folders that limits are about, and other programs, from those of coworkers. Without them more is asked.
+  if (!isOnPath("bwrap") || !isOnPath("xdg-dbus-proxy")) aptInstall("bubblewrap", "xdg-dbus-proxy");
 }
 
 /** The desktop host says which Chromium it would take; Debian can bring one. */
