@@ -337,7 +337,7 @@ it("finds the chat again after a reload in mid-start", async () => {
   await expectOneChat("say hello");
 });
 
-const isLost = { ok: false, kind: "runtime", error: { code: "runtime_unreachable", message: "" } } as const;
+const isLost = { ok: false, kind: "runtime", error: { code: "internal_error", message: "" } } as const;
 /** The chats start, but the page does not hear of it. */
 const openDeafScreen = () =>
   openScreen((planner) => ({ ...planner, run: (...args) => planner.run(...args).then(() => isLost) }));
@@ -455,8 +455,9 @@ it.each([
 
 it.each([40, 120])("starts one chat though the Runtime dies %d ms after the message set out", async (ms) => {
   const screen = openScreen();
-  setTimeout(() => stores.runtime().kill(), ms);
+  const killed = new Promise<void>((done) => setTimeout(() => done(stores.runtime().kill()), ms));
   await screen.write("say hello");
+  await killed;
   await until(async () => {
     if (currentRoute().name === "chat") return;
     await screen.send();

@@ -8,6 +8,7 @@ import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/ext
 import { useEffect, useMemo, useState } from "react";
 import { moveUploads } from "../chat/attachments/attach";
 import { mentionsOf, namedIn } from "../chat/composer/mentions";
+import { nextRuntime } from "../chat/delivery/attempt";
 import { getCoworkerReady, type WrittenChat } from "../chat/delivery/awake";
 import { setChatOpenIntent } from "../chat/delivery/open-intent";
 import { resumeStart } from "../chat/delivery/resume";
@@ -180,11 +181,17 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     subject = errand?.request.key ?? message;
     step({ type: "began", start });
     if (!errand) startsUnderway.set(draftId, start);
-    let failure: StartFailure | null;
+    const { signal } = latest;
+    let failure: StartFailure | null = null;
     try {
-      failure = errand
-        ? await startErrand(client, errand, latest.signal, inNewFolder)
-        : await startSession(client, start, message, latest.signal, inNewFolder);
+      for (let caller: RuntimeCaller | null = client; caller && !signal.aborted; ) {
+        failure = errand
+          ? await startErrand(caller, errand, signal, inNewFolder)
+          : await startSession(caller, start, message, signal, inNewFolder);
+        // Under its key it starts one chat, so whoever answers next gets it again.
+        const isLost: boolean = failure?.kind === "runtime" && failure.error.code === "runtime_unreachable";
+        caller = isLost ? await nextRuntime(caller, signal) : null;
+      }
     } catch (error) {
       reportHandledError(error, { site: "chat.start" });
       failure = { ok: false, kind: "data" };
