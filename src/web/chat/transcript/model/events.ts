@@ -59,7 +59,7 @@ export function outgoingTurnIndex(
   for (const { id, message, queued } of outgoing) {
     const { key } = message;
     const facts = messages.get(key);
-    if (facts?.event?.payload.source === "send" && !relayed.has(key)) turns.set(id, facts.turn);
+    if (facts?.event && !relayed.has(key)) turns.set(id, facts.turn);
     else if (!queued) turns.set(id, known.length);
   }
   return turns;
