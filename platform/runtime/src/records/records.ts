@@ -101,6 +101,9 @@ type Place = { readonly version: number; readonly created_at: number; readonly e
 
 const PAGE = 500;
 
+/** Each message and answer has a draft of its own: after so long nobody writes to one that was removed. */
+const FORGET_DRAFTS_MS = 30 * 86_400_000;
+
 const readRow = ({ value_json, ...row }: RecordRow): StoredRecord => ({
   ...row,
   value: JSON.parse(value_json),
@@ -119,6 +122,9 @@ const recordAs = <T extends Table>(table: T, { value, ...place }: StoredRecord):
 });
 
 export function createRecords(database: Database, notices: Notices, now: () => number): Records {
+  database
+    .prepare("DELETE FROM app_records WHERE collection = 'drafts' AND value_json IS NULL AND updated_at < ?")
+    .run(now() - FORGET_DRAFTS_MS);
   const selectOne = database.prepare<[string, string], RecordRow>(
     "SELECT id, value_json, version, created_at FROM app_records WHERE collection = ? AND id = ? AND value_json IS NOT NULL",
   );
