@@ -84,8 +84,10 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
 
   const settingsOf = (session: string) => records.settings(store.scopeOf(session));
 
-  const isWanted = (session: string, chat: Chat | null | undefined): boolean =>
-    (settingsOf(session)?.continue_after_limits ?? true) || chat?.continue_after_limits === true;
+  const isWanted = (session: string): boolean => {
+    const chat = records.read("chats", context.sessions.placeOf(session)?.id ?? "")?.value;
+    return (settingsOf(session)?.continue_after_limits ?? true) || chat?.continue_after_limits === true;
+  };
 
   /** Tells whether the work is going to go on by itself. */
   function foretell(session: string, resumes: boolean): void {
@@ -106,7 +108,7 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     const { status, chat, limit } = work;
     const scope = store.scopeOf(session);
     // The person may want it later.
-    if (!isWanted(session, chat)) return foretell(session, false);
+    if (!isWanted(session)) return foretell(session, false);
     // They chose another AI app, which came to nothing: the chat is where it was.
     const failed = status.continuation?.phase === "failed" ? status.continuation : null;
     if (chat.pending_continuation !== null && !failed) return;
@@ -231,7 +233,7 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
   function take(notice: Notice): void {
     if (notice.type === "event" && notice.event.type === "rate_limited") {
       candidates.add(notice.session_id);
-      resuming.add(notice.session_id);
+      if (isWanted(notice.session_id)) resuming.add(notice.session_id);
       // The session has to come to rest first.
       setImmediate(look);
     }
@@ -256,9 +258,8 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     start() {
       for (const { session, resets_at } of recentlyLimited.all(now() - OLDEST_MS)) {
         candidates.add(session);
-        const chat = records.read("chats", context.sessions.placeOf(session)?.id ?? "")?.value;
         // The first look has the whole answer, once the application has told whose Runtime this is.
-        if (resets_at !== null && isWanted(session, chat)) resuming.add(session);
+        if (resets_at !== null && isWanted(session)) resuming.add(session);
       }
       stopListening = notices.subscribe(take);
       timer = setInterval(look, LOOK_MS);

@@ -3,6 +3,7 @@ import {
   answer,
   ask,
   call,
+  delivery,
   done,
   eventsOf,
   type Step,
@@ -14,6 +15,7 @@ import { createEndingReader } from "./turn-endings";
 
 const limit: Step = ["rate_limited", { harness: "claude", message: "No more today", resets_at: null }];
 const error: Step = ["error", { message: "Odd" }];
+const read = (key: number) => delivery(key, "read");
 const interrupted: Step = ["interrupted", { reason: "interrupt" }];
 
 it.each<[name: string, steps: readonly Step[], endings: readonly string[]]>([
@@ -30,6 +32,16 @@ it.each<[name: string, steps: readonly Step[], endings: readonly string[]]>([
   ],
   ["nobody who cut in", [said("Go", 1), text("On it"), interrupted], []],
   ["work that went on", [said("Go", 1), error, text("There it is"), done], []],
+  [
+    "no message that went along with a later one",
+    [said("Go", 1), limit, said("On", 2), read(1), text("Hi"), done],
+    [],
+  ],
+  [
+    "each message that was refused together",
+    [said("Go", 1), limit, said("On", 2), read(1), text("No more today"), limit],
+    ["limit", "limit"],
+  ],
   ["a stop by the person", [said("Go", 1), text("On it"), stopped], []],
 ])("tells of %s", (_, steps, endings) => {
   const reader = createEndingReader();
