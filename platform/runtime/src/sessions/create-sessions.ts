@@ -129,7 +129,7 @@ export function createSessions(context: RuntimeContext): Sessions {
   }
 
   const neededMoves = createNeededMoves(context, store);
-  const ports = { context, store, acceptance, neededMoves, find, liveSession, recorder };
+  const ports = { context, store, acceptance, neededMoves, find, liveSession, deliverWaiting, recorder };
   const { send, prepare, activeOf, noteStop } = createSending(ports);
 
   /** Keeps with the chat from where on another model answers. */
@@ -250,10 +250,13 @@ export function createSessions(context: RuntimeContext): Sessions {
     cancelSend(id, key) {
       find(id);
       if (!store.held(id).some((held) => held.key === key)) return { state: "uncertain" };
+      const isFirst = store.firstInWaiting(id)?.key === key;
       recorder(id)([deliveryEvent(id, key, "cancelled", now())], () => {
-        if (store.firstInWaiting(id)) deliveries.takeBack(id);
+        if (isFirst) deliveries.takeBack(id);
         store.takeBack(id, key);
       });
+      // Others may have waited for it.
+      if (isFirst) deliverWaiting(id);
       return { key, state: "cancelled" };
     },
     async cancel(id, byPerson) {

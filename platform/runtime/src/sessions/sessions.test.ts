@@ -818,6 +818,50 @@ describe("a new chat", () => {
     await vi.waitFor(async () => expect(await saidIn(session_id)).toEqual(["bye"]));
   });
 
+  it.each<[string, (first: { session_id: string; key: string }) => Promise<unknown>, string[]]>([
+    [
+      "goes out",
+      async ({ session_id }) => {
+        const look = { harness: "cursor", refresh: true, refresh_capabilities: true };
+        await client.call("list_harnesses", look);
+        daemon.context.sessions.deliverWaiting(session_id);
+      },
+      ["hi", "more", "bye"],
+    ],
+    ["is taken back", (first) => client.call("cancel_send", first), ["more", "bye"]],
+    [
+      "is given to another AI app",
+      (first) => client.call("app_handoff_first_delivery", { ...first, harness: "claude", model: null }),
+      ["hi", "more", "bye"],
+    ],
+    [
+      "is stopped, until the person writes again",
+      async ({ session_id }) => {
+        await client.call("cancel", { session_id, origin: "person" });
+        expect((await statusOf(session_id)).pending).toMatchObject([
+          { reason: "waiting_for_send" },
+          { reason: "waiting_for_send" },
+        ]);
+        await client.call("send", { session_id, message: "say again" });
+      },
+      ["more", "bye", "again"],
+    ],
+  ])("keeps the next messages until the first one, which waits for quota, %s", async (_, act, said) => {
+    const first = await startWithoutQuota();
+    const { session_id } = first;
+    const write = (message: string) => client.call("send", { session_id, message });
+    expect(await write("say more")).toMatchObject({ queued: true, position: 2 });
+    expect(await write("say bye")).toMatchObject({ queued: true, position: 3 });
+    expect((await statusOf(session_id)).pending).toMatchObject([
+      { key: first.key },
+      { reason: "waiting_for_turn_end" },
+      { reason: "waiting_for_turn_end" },
+    ]);
+    expect(await saidIn(session_id)).toEqual([]);
+    await act(first);
+    await vi.waitFor(async () => expect(await saidIn(session_id)).toEqual(said));
+  });
+
   it("lets an AI app try again whose quota the person thinks is back", async () => {
     const { session_id } = await startWithoutQuota();
     const look = { harness: "cursor", refresh: true };

@@ -1,4 +1,5 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
+import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
 import { isInstruction } from "@mivo/shared/runtime/protocol/message-author";
 import { shownText } from "@mivo/shared/runtime/protocol/message-words";
 import type { SessionUsage } from "@mivo/shared/runtime/protocol/session";
@@ -70,6 +71,12 @@ function describeSession(
   const isLimited = waitsForQuota || ending === "rate_limited";
   const isUnfinished = row.state === "done" && (isLimited || ending === "login_required");
   const resumes = waitsForQuota || (isLimited && limitResumes.resumes(id));
+  /** `place`: among those that wait. */
+  const heldReason = (state: HeldMessage["state"], place: number): HeldReason => {
+    if (state === "stopped") return "waiting_for_send";
+    if (waitsForQuota && place > 0) return "waiting_for_turn_end";
+    return live?.heldReason() ?? "waiting_for_start";
+  };
   return {
     session_id: id,
     state: row.state,
@@ -95,14 +102,14 @@ function describeSession(
     ...(app.success ? { steering: AI_APPS[app.data].steering } : {}),
     // What the person wants instead of a refused call waits beside a full queue.
     pending: held.slice(0, MAX_HELD).map(
-      ({ key, accepted_at, state, text, author, personText }): PendingSend => ({
+      ({ key, accepted_at, state, text, author, personText }, place): PendingSend => ({
         key,
         accepted_at,
         ...(isInstruction({ text, author, person_text: personText ?? undefined }) && {
           is_instruction: true,
         }),
         state: "held",
-        reason: state === "stopped" ? "waiting_for_send" : (live?.heldReason() ?? "waiting_for_start"),
+        reason: heldReason(state, place),
       }),
     ),
     ...wordsOfHeld(held),

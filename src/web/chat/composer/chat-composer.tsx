@@ -75,7 +75,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
         { agent },
       );
   const { wanted } = writing;
-  // The Runtime takes no other message before the first one, which may wait for an AI app's quota.
+  // Nobody answers a call before the first message, which may wait for an AI app's quota.
   const isFirstHeld = status?.state === "done" && chat !== null && firstMessageFate(chat) === "held";
   const call = useChatCall(open);
   const onCall = isDisabled || isFirstHeld || isPlain ? null : call.start;
@@ -85,7 +85,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
     (): FocusRequest | null => wanted && { caret: draft.read().text.length, writes: wanted.writes },
     [wanted, draft],
   );
-  const sendDisabled = !history.ready || ((isFirstHeld || isFull) && isForAgent) || commands.inFlight;
+  const sendDisabled = !history.ready || (isFull && isForAgent) || commands.inFlight;
   const keyHint = history.ready && isEmpty;
   const composer = useMemo(
     () => ({

@@ -94,10 +94,6 @@ const REASON_KEYS: Readonly<Record<string, CommandErrorKeys>> = {
     title: "errors.command.invalid_state.title",
     body: "errors.command.attachmentCopyUnreadable.body",
   },
-  "session_busy first_message_waiting": {
-    title: "errors.command.firstMessageWaiting.title",
-    body: "errors.command.firstMessageWaiting.body",
-  },
   "harness_feature_unavailable limits_not_compiled": {
     title: "limits.compile.title",
     body: "limits.compile.body",

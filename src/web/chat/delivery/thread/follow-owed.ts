@@ -48,7 +48,7 @@ const situationOf = (chatId: string, { to }: OwedMessage): string =>
       const chat = chatInThread(findChat(chatId)?.value.thread_id ?? "", coworkerId)?.value;
       const status = getSessionStatus(chat?.active_session_id ?? "");
       const app = findHarness(status?.harness ?? findCoworker(coworkerId)?.value.engine);
-      return [app?.routing_reason, chat?.first_delivery_state, status?.state, status?.pending?.length].join();
+      return [app?.routing_reason, status?.state, status?.pending?.length].join();
     })
     .join("; ");
 

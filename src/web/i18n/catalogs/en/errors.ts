@@ -125,9 +125,6 @@ export const EN_ERRORS = {
   "errors.command.session_busy.title": "{agent} already has a full queue",
   "errors.command.session_busy.body":
     "{agent} reads waiting messages in order. Please wait before sending more.",
-  "errors.command.firstMessageWaiting.title": "{agent} hasn’t got your first message yet",
-  "errors.command.firstMessageWaiting.body":
-    "It’s still waiting. Your new one stays here until you send it again.",
   "errors.command.internal_error.title": "Something went wrong while talking to {agent}",
   "errors.command.internal_error.body": "Try again. If it’s still happening, restart Mivo.",
   // Callers pass {code} with every refusal; people are not shown one.

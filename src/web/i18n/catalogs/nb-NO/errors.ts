@@ -130,9 +130,6 @@ export const NB_ERRORS: Translation<typeof EN_ERRORS> = {
   "errors.command.session_busy.title": "{agent} har allerede full kø",
   "errors.command.session_busy.body":
     "{agent} leser ventende meldinger i rekkefølge. Vent litt før du sender flere.",
-  "errors.command.firstMessageWaiting.title": "{agent} har ikke fått den første meldingen din ennå",
-  "errors.command.firstMessageWaiting.body":
-    "Den venter fortsatt. Den nye blir stående her til du sender den igjen.",
   "errors.command.internal_error.title": "Noe gikk galt i kontakten med {agent}",
   "errors.command.internal_error.body": "Prøv igjen. Hvis det fortsatt skjer, starter du Mivo på nytt.",
   "errors.command.unknown.title":

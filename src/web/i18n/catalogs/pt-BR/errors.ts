@@ -131,9 +131,6 @@ export const PT_ERRORS: Translation<typeof EN_ERRORS> = {
   "errors.command.session_busy.title": "{agent} já está com a fila cheia",
   "errors.command.session_busy.body":
     "{agent} lê as mensagens em espera na ordem. Espere um pouco antes de enviar mais.",
-  "errors.command.firstMessageWaiting.title": "{agent} ainda não recebeu sua primeira mensagem",
-  "errors.command.firstMessageWaiting.body":
-    "Ela continua em espera. A nova fica aqui até você enviá-la de novo.",
   "errors.command.internal_error.title": "Algo deu errado na comunicação com {agent}",
   "errors.command.internal_error.body": "Tente novamente. Se continuar acontecendo, reinicie o Mivo.",
   "errors.command.unknown.title":
