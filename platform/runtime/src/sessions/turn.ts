@@ -76,16 +76,12 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
   }
 
   /**
-   * What a usage limit has refused and Mivo is going to carry out. An answer to the person, or to Mivo, ends that, so
-   * their message takes it along.
+   * What a usage limit has refused and Mivo is to carry out. An answer to the person, or to Mivo, ends that, so their
+   * message takes it along.
    */
   function promisedBefore({ author, takesUp = [] }: Outgoing): readonly Outgoing[] {
-    if (start.type === "again" || author === "coworker" || !context.limitResumes.resumes(id)) return [];
-    return store
-      .unanswered(id)
-      .filter(
-        ({ key, ending, hasBegun }) => ending === "rate_limited" && !hasBegun && !takesUp.includes(key),
-      );
+    if (start.type === "again" || author === "coworker" || !context.limitResumes.isWanted(id)) return [];
+    return store.refusedByLimit(id).filter(({ key }) => !takesUp.includes(key));
   }
 
   /** Where messages are carried out after all, each of them hears it. One that never waited needs no word. */

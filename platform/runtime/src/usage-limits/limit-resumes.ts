@@ -29,6 +29,8 @@ export interface LimitResumes {
   look(): Promise<void>;
   /** Whether the work that a usage limit ended in the session is going to go on by itself, as far as is known. */
   resumes(session: string): boolean;
+  /** Whether the person wants work to go on by itself that a usage limit ends in the session. */
+  isWanted(session: string): boolean;
 }
 
 const LOOK_MS = 10_000;
@@ -272,5 +274,6 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     },
     look,
     resumes: (session) => resuming.has(session),
+    isWanted,
   };
 }
