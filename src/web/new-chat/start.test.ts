@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { chatDraftKey } from "@mivo/shared/records/draft";
 import { callerOver, type RuntimeConnection } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { messageKeyTime } from "@mivo/shared/runtime/protocol/ids";
 import { MESSAGE_TOO_LONG_REFUSAL } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
@@ -168,6 +169,8 @@ it("has the AI app get ready once for all words of a message, for the chat that 
   setCurrentRuntime(runtime);
   const [key] = keys.spawn ?? [];
   expect(keys).toEqual({ get_ready: [key], prepare_chat: [key], spawn: [key] });
+  // In a thread the next message may be taken first, and stands below this one all the same.
+  expect(messageKeyTime(String(key))).not.toBeNull();
 });
 
 it("asks at the same time for all that a start depends on", async () => {

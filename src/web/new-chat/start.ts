@@ -38,7 +38,7 @@ import {
 } from "../stores/drafts";
 import { useKeyedStore } from "../stores/keyed-store";
 import { onAppDataReset } from "../stores/lifecycle";
-import { createMessage } from "../stores/message";
+import { createMessage, keyOfNewMessage } from "../stores/message";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, fitsRecordSize, subscribeChats } from "../stores/records";
 import { type Start, startsUnderway } from "../stores/underway";
@@ -157,12 +157,13 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
   /** The chat that takes this screen's place. */
   let next: string | null = null;
   let errand: Errand | null = null;
-  /** The key of the next message. */
-  let nextKey = crypto.randomUUID();
+  /** The key of the next message, once the person has begun to write it. */
+  let nextKey: string | null = null;
 
   function noteEdit(): void {
-    if (state.getSnapshot().phase === "writing" && !isEmptyDraft(draft.read()))
-      getCoworkerReady({ ...getPlace(), key: nextKey, harness: getEngine().engine || null });
+    if (state.getSnapshot().phase !== "writing" || isEmptyDraft(draft.read())) return;
+    nextKey ??= keyOfNewMessage();
+    getCoworkerReady({ ...getPlace(), key: nextKey, harness: getEngine().engine || null });
   }
 
   async function begin(inNewFolder: boolean): Promise<void> {
@@ -217,8 +218,8 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     if (!fitsRecordSize([text, message]))
       return { ok: false, kind: "runtime", error: MESSAGE_TOO_LONG_REFUSAL };
     if (!(await draftsLoaded())) return { ok: false, kind: "draft" };
-    const wanted = sendKeyFor(draftId, message, nextKey);
-    if (wanted === nextKey) nextKey = crypto.randomUUID();
+    const wanted = sendKeyFor(draftId, message, nextKey ?? keyOfNewMessage());
+    if (wanted === nextKey) nextKey = null;
     planner.prepare(client, wanted);
     const key = await draft.reserveSendKey(message, wanted);
     if (key === null) return { ok: false, kind: "draft" };
@@ -236,7 +237,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
       ...(isForOthers && { deferPrompt: true }),
       ...(references.length > 0 && { attachments: references }),
       ...(inNewFolder && {
-        replaceMissingFolder: () => draft.reserveSendKey(message, crypto.randomUUID()),
+        replaceMissingFolder: () => draft.reserveSendKey(message, keyOfNewMessage()),
       }),
     });
     if (!result?.ok) return result;

@@ -1,6 +1,8 @@
 import type { UploadedReference } from "@mivo/shared/records/attachment";
+import { newMessageKey } from "@mivo/shared/runtime/protocol/ids";
 import type { MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import type { BrainstormKind } from "@mivo/shared/runtime/protocol/message-markers";
+import { featureOff } from "../device/bridge";
 import type { MessageAttachment } from "./draft";
 import { onAppDataReset } from "./lifecycle";
 
@@ -42,6 +44,10 @@ export interface Message extends SendOptions {
 const known = new Map<string, Message>();
 
 onAppDataReset(() => known.clear());
+
+/** For what the person writes now. It tells when that was, but where the page runs elsewhere: that clock may be wrong. */
+export const keyOfNewMessage = (): string =>
+  featureOff("localHost") ? crypto.randomUUID() : newMessageKey();
 
 /** Writes a message; under a key that is taken, there is one already. */
 export function createMessage(text: string, { attachments, ...options }: SendOptions = {}): Message {

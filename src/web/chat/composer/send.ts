@@ -1,8 +1,6 @@
 import { sentDraftKey } from "@mivo/shared/records/draft";
-import { newMessageKey } from "@mivo/shared/runtime/protocol/ids";
 import { appendSharedDocuments } from "@mivo/shared/runtime/protocol/shared-documents";
 import { structurallyEqual } from "@mivo/shared/values/equality";
-import { featureOff } from "../../device/bridge";
 import { useStableCallback } from "../../hooks/stable-callback";
 import {
   type Draft,
@@ -14,7 +12,13 @@ import {
   uploadsOfDraft,
 } from "../../stores/draft";
 import { currentDraft, sendKeyFor, sendOff } from "../../stores/drafts";
-import { createMessage, findMessage, type Message, type SendOptions } from "../../stores/message";
+import {
+  createMessage,
+  findMessage,
+  keyOfNewMessage,
+  type Message,
+  type SendOptions,
+} from "../../stores/message";
 import { findChat } from "../../stores/records";
 import { getSendQueue } from "../../stores/send-queue";
 import { brainstormFlavour } from "../delivery/flavour";
@@ -58,8 +62,7 @@ function wantedMessage(chatId: string, draftId: string, draft: Draft): Message {
   };
   const write = (key: string) =>
     createMessage(text, { ...options, key, draftId: isInThread ? sentDraftKey(chatId, key) : draftId });
-  // Another computer's clock may be wrong.
-  const newKey = featureOff("localHost") ? crypto.randomUUID() : newMessageKey();
+  const newKey = keyOfNewMessage();
   const key = sendKeyFor(draftId, text, newKey);
   const earlier = findMessage(key);
   // Under the old key the Runtime has a message without its attachments.
