@@ -209,7 +209,7 @@ export function SearchField({
           event.stopPropagation();
           onChange("");
         }}
-        className="h-full min-w-0 flex-1 bg-transparent text-primary text-small outline-none placeholder:text-secondary pointer-coarse:text-field-touch"
+        className="h-full min-w-0 flex-1 text-ellipsis bg-transparent text-primary text-small outline-none placeholder:text-secondary pointer-coarse:text-field-touch"
       />
     </label>
   );
