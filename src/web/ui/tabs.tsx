@@ -24,7 +24,12 @@ export function TabList<Id extends string>({ label, tabs, selected, controls, on
   const strip = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another tab is selected then.
   useEffect(() => {
-    scrollIntoViewNearest(strip.current?.querySelector("[aria-selected=true]") ?? null);
+    const tabs = strip.current;
+    if (!tabs) return;
+    // Also tells of the size that they begin with.
+    const room = new ResizeObserver(() => scrollIntoViewNearest(tabs.querySelector("[aria-selected=true]")));
+    room.observe(tabs);
+    return () => room.disconnect();
   }, [selected]);
   return (
     <div
