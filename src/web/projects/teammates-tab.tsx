@@ -63,26 +63,28 @@ export function ProjectTeammatesTab({ project, threads }: ProjectTeammatesTabPro
           {coworkers.map(({ id, value: { name } }) => (
             <li key={id} className="flex items-center gap-space-12 p-space-14">
               <Avatar initial={initialOf(name)} />
-              <span className="flex min-w-0 flex-1 flex-col gap-space-2">
-                <span className="truncate font-semibold">{name}</span>
-                <span className="text-caption text-secondary">
-                  {text("project.teammates.threads", { count: threadsWith(id) })}
-                </span>
-              </span>
-              {id === lead?.id ? (
-                <StatusBadge label={text("project.teammates.lead")} tone="neutral" dot={false} />
-              ) : (
-                <Button
-                  variant="secondary"
-                  size="sm"
-                  track="project.teammates.makeLead"
-                  busy={changing === id}
-                  disabled={changing !== null}
-                  onClick={() => void makeLead(id)}
-                >
-                  {text("project.teammates.makeLead")}
-                </Button>
-              )}
+              <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-space-12 gap-y-space-8">
+                <div className="flex min-w-0 flex-auto flex-col gap-space-2">
+                  <span className="truncate font-semibold">{name}</span>
+                  <span className="text-caption text-secondary">
+                    {text("project.teammates.threads", { count: threadsWith(id) })}
+                  </span>
+                </div>
+                {id === lead?.id ? (
+                  <StatusBadge label={text("project.teammates.lead")} tone="neutral" dot={false} />
+                ) : (
+                  <Button
+                    variant="secondary"
+                    size="sm"
+                    track="project.teammates.makeLead"
+                    busy={changing === id}
+                    disabled={changing !== null}
+                    onClick={() => void makeLead(id)}
+                  >
+                    {text("project.teammates.makeLead")}
+                  </Button>
+                )}
+              </div>
             </li>
           ))}
         </ul>
