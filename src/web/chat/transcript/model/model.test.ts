@@ -291,6 +291,11 @@ describe("requests", () => {
     ]);
   });
 
+  it("knows from the log what the person wants instead", () => {
+    const permissions = permissionsOf([ask(1), answer(1, "deny", "Ask Ben")]);
+    expect(permissions).toMatchObject([{ instead: { text: "Ask Ben", echoed: false } }]);
+  });
+
   it("tells a request that came too late from one whose work broke off", () => {
     const open = [said("Go", 1), call("a", "Bash", "ls"), ask(1, "Bash", "ls"), unanswered(1)];
     expect(permissionsOf([...open, done])).toMatchObject([{ settled: true }]);

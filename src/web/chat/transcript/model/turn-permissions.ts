@@ -78,7 +78,10 @@ function requestPermission(
   const resolution = resolutions.get(requestId);
   const answer = resolution?.type === "permission_resolved" ? resolution : undefined;
   const decision = answer?.payload.decision ?? recordedDecision(requestId, call, decisions);
-  const instead = insteadText(sessionId, requestId, decision);
+  const toldInstead = answer?.payload.instead;
+  const instead = toldInstead
+    ? { text: toldInstead, echoed: false }
+    : insteadText(sessionId, requestId, decision);
   const isCancelled = answer?.payload.by === "cancel";
   // The coworker came to the end of its work without an answer; otherwise it was stopped, or broke off.
   const isTooLate =
