@@ -58,6 +58,11 @@ export function createFollower(
     show(chips);
   }
 
+  /** What arrived may be in view already, as in a short chat that was opened at one of its messages. */
+  function tellOfNews() {
+    if (distanceFromBottom(node) > 1) setChips({ newMessages: true });
+  }
+
   function jump() {
     isGliding = false;
     scrollToBottom(node, true);
@@ -96,7 +101,7 @@ export function createFollower(
     },
     changed(announce = true) {
       if (scroll.following) jump();
-      else if (announce && !isInteracting) setChips({ newMessages: true });
+      else if (announce && !isInteracting) tellOfNews();
     },
     resized() {
       // Where nothing changed its size, the person may be on their way up.
@@ -175,7 +180,7 @@ export function createFollower(
         const { last, height } = seen;
         const arrived = last !== before.last && height >= before.height;
         const grew = height > before.height && own.some(({ target }) => last?.contains(target));
-        if (arrived || grew) setChips({ newMessages: true });
+        if (arrived || grew) tellOfNews();
       });
       const sizeObserver = new ResizeObserver(scroll.resized);
       contentObserver.observe(node, { subtree: true, childList: true, characterData: true });
