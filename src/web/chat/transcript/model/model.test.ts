@@ -148,6 +148,12 @@ const cases: readonly [
     [["Hi", "ending", "input Hello?", "text", "done"]],
   ],
   [
+    "shows a first message once, also when the page sends it again because others lack it",
+    [said("Start", 1, { source: "spawn" }), failed("broken")],
+    { firstMessage: "Start", outgoing: [sent(1, "Start")] },
+    [["Start", "ending"]],
+  ],
+  [
     "shows no first message that the application wrote",
     [said("Start", undefined, { source: "spawn" }), text("Hello")],
     { firstMessage: "Start", firstMessageAppOwned: true },
