@@ -76,11 +76,11 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
   }
 
   /**
-   * What a usage limit has refused and Mivo is to carry out. An answer to the person, or to Mivo, ends that, so their
-   * message takes it along.
+   * What a usage limit has refused and Mivo is going to carry out. An answer to the person, or to Mivo, ends that, so
+   * their message takes it along.
    */
   function promisedBefore({ author, takesUp = [] }: Outgoing): readonly Outgoing[] {
-    if (start.type === "again" || author === "coworker" || !context.limitResumes.isWanted(id)) return [];
+    if (start.type === "again" || author === "coworker" || !context.limitResumes.resumes(id)) return [];
     return store.refusedByLimit(id).filter(({ key }) => !takesUp.includes(key));
   }
 

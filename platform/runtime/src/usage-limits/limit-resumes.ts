@@ -29,8 +29,6 @@ export interface LimitResumes {
   look(): Promise<void>;
   /** Whether the work that a usage limit ended in the session is going to go on by itself, as far as is known. */
   resumes(session: string): boolean;
-  /** Whether the person wants work to go on by itself that a usage limit ends in the session. */
-  isWanted(session: string): boolean;
 }
 
 const LOOK_MS = 10_000;
@@ -88,7 +86,8 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
 
   const isWanted = (session: string): boolean => {
     const chat = records.read("chats", context.sessions.placeOf(session)?.id ?? "")?.value;
-    return (settingsOf(session)?.continue_after_limits ?? true) || chat?.continue_after_limits === true;
+    if (!chat) return false;
+    return chat.continue_after_limits === true || (settingsOf(session)?.continue_after_limits ?? true);
   };
 
   /** Tells whether the work is going to go on by itself. */
@@ -274,6 +273,5 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     },
     look,
     resumes: (session) => resuming.has(session),
-    isWanted,
   };
 }
