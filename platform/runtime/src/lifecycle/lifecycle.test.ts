@@ -68,13 +68,15 @@ it("removes a chat with all that was said in it, but leaves its folder in the tr
   const { id, folder } = await startChat("write notes.txt: the aubergine is blue");
   await vi.waitFor(async () => expect(await stateOf(id)).toBe("done"));
   const { context } = daemon;
-  const file = await context.attachments.put("plan.txt", "text/plain", Buffer.from("More aubergine"));
-  await call("send", {
-    session_id: id,
-    message: "say thanks",
-    attachments: [{ attachment_id: file.id, kind: "document" }],
-  });
+  async function send(message: string, words: string) {
+    const { id: attachment_id } = await context.attachments.put("plan.txt", "text/plain", Buffer.from(words));
+    await call("send", { session_id: id, message, attachments: [{ attachment_id, kind: "document" }] });
+  }
+  await send("say thanks", "More aubergine");
   await vi.waitFor(async () => expect(await stateOf(id)).toBe("done"));
+  // The second one is still waiting when the chat goes.
+  await send("wait", "No aubergine");
+  await send("say bye", "Never an aubergine");
   context.database.exec("UPDATE attachments SET uploaded_at = uploaded_at - 120000");
   const { group_id } = await call("status", { session_id: id });
   const helper = await context.sessions.spawnHelper(id, {

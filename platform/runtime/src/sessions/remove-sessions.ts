@@ -40,6 +40,7 @@ const REFERENCES = [
 const attachedIn = (table: string, list: string) =>
   `SELECT file.value ->> '$.attachment_id' AS id FROM ${table}, json_each(${list}) AS file
    WHERE file.type = 'object'`;
+const WAITING = attachedIn("outbox", "attachments_json");
 const SENT = `${attachedIn("events", "payload_json, '$.attachments'")} AND events.type = 'user_message'`;
 
 /** The draft for which a file has just arrived once more may not be stored yet. */
@@ -50,7 +51,7 @@ const RELEASE_FILES = `
   UPDATE attachments SET referenced = 0,
     uploaded_at = iif(uploaded_at < unixepoch() * 1000 - ${ARRIVING_MS}, 0, uploaded_at)
   WHERE id IN (SELECT value FROM json_each(?)) AND id NOT IN (
-    ${SENT} UNION ALL ${attachedIn("outbox", "attachments_json")}
+    ${SENT} UNION ALL ${WAITING}
     UNION ALL ${attachedIn("session_continuations", "accepted_cutoff_json, '$.start.attachments'")}
   )`;
 
@@ -76,7 +77,7 @@ export function removeSessions(database: Database, sessions: readonly string[]):
   const listed = "IN (SELECT value FROM json_each(?))";
   const run = (sql: string, ids: readonly string[]) => database.prepare(sql).run(JSON.stringify(ids));
   const read = (sql: string) => database.prepare<[string], string>(sql).pluck().all(JSON.stringify(sessions));
-  const files = read(`${SENT} AND session_id ${listed}`);
+  const files = [SENT, WAITING].flatMap((attached) => read(`${attached} AND session_id ${listed}`));
   const groups = read(`SELECT DISTINCT group_id FROM sessions WHERE id ${listed}`);
   // They refer to one another.
   database.pragma("defer_foreign_keys = on");
