@@ -77,7 +77,8 @@ function useArrivals(count: number): number {
   return next.arrivals;
 }
 
-const ITEM_CLASS = "flex flex-col gap-space-16";
+/** A note that has yet to say something takes no room. */
+const ITEM_CLASS = "flex flex-col gap-space-16 empty:hidden";
 /** What a turn is taken to need until it has been drawn. */
 const ESTIMATED_HEIGHT = 240;
 const OVERSCAN = 3;
