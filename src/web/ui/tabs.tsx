@@ -26,8 +26,9 @@ export function TabList<Id extends string>({ label, tabs, selected, controls, on
   useEffect(() => {
     const tabs = strip.current;
     if (!tabs) return;
-    // Also tells of the size that they begin with.
-    const room = new ResizeObserver(() => scrollIntoViewNearest(tabs.querySelector("[aria-selected=true]")));
+    const show = () => scrollIntoViewNearest(tabs.querySelector("[aria-selected=true]"));
+    show();
+    const room = new ResizeObserver(show);
     room.observe(tabs);
     return () => room.disconnect();
   }, [selected]);
