@@ -244,7 +244,11 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     const { sessionId } = result;
     if (!isForOthers) draft.clearSent(message, references);
     // A page that is lost from here on comes back where the words are.
-    if (isAwaited()) open(sessionId);
+    if (isAwaited()) {
+      // The chat's composer finds the next words there, and the person goes on at the same letter.
+      if (!isForOthers) takeAlong(sessionId);
+      open(sessionId);
+    }
     if (!isForOthers) return null;
     // The thread has begun. From here on this is a message like any other in it.
     const uploads = uploadsOfDraft(files);
@@ -283,6 +287,12 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     if (request.taskId === undefined) openStartedChat(result.sessionId);
     else continueInStartedChat(result.sessionId);
     return null;
+  }
+
+  /** What the person writes here meanwhile belongs into the chat that they see next. */
+  function takeAlong(chatId: string): void {
+    moveUploads(draftId, chatDraftKey(chatId));
+    void appendToDraft(draftId, chatId);
   }
 
   function open(chatId: string): void {
@@ -403,11 +413,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
       return () => {
         isShown = false;
         for (const stop of stopFollowing) stop();
-        // What the person wrote here to the last moment belongs into the chat that they see now.
-        if (next !== null) {
-          moveUploads(draftId, chatDraftKey(next));
-          void appendToDraft(draftId, next);
-        }
+        if (next !== null) takeAlong(next);
         next = null;
       };
     },

@@ -23,6 +23,7 @@ export function useComposerFocus(disabled: boolean): RefObject<HTMLDivElement | 
     const release = () => {
       isHeld.current = false;
     };
+    isHeld.current = document.activeElement === fieldOf();
     document.addEventListener("focusin", noteFocus);
     document.addEventListener("focusout", noteBlur);
     document.addEventListener("pointerdown", notePointer, true);

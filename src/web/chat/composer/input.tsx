@@ -6,6 +6,7 @@ import {
   useCallback,
   useEffect,
   useId,
+  useLayoutEffect,
   useRef,
 } from "react";
 import { ComposerMicControls, type VoiceStart } from "../../dictation/mic-controls";
@@ -17,8 +18,10 @@ import { AttachmentList } from "../attachments/list";
 import { AttachMenu } from "../attachments/menu";
 import { pastedFiles } from "../attachments/pasted-files";
 import { useComposerFocus } from "./focus";
+import { createHandover } from "./handover";
 import { ComposerHint, type ComposerNotice } from "./hint";
 import { useSendKey } from "./send-key";
+import { type Selection, selectionIn, TextField } from "./text-field";
 
 /** Asks once for the text field's focus, with the caret at this place. */
 export interface FocusRequest {
@@ -86,6 +89,8 @@ const dictationNotice = (phase: DictationPhase): ComposerNotice | undefined =>
       ? "dictation.mic.draftHint"
       : undefined;
 
+const handover = createHandover<Selection>();
+
 export const NO_CALL: VoiceStart = { availability: "unavailable" };
 
 /** The message box. */
@@ -101,7 +106,7 @@ export function ComposerInput(props: ComposerProps) {
   // A file that cannot be sent holds the message until the person has decided about it.
   const uploadsPending = attach?.holdsSend ?? false;
   const hasDraft = value.trim() !== "" || Boolean(attach?.items.length) || uploadsPending;
-  const selection = useRef<{ readonly start: number; readonly end: number } | null>(null);
+  const selection = useRef<Selection | null>(null);
   const ownDictation = useComposerDictation({
     value,
     disabled,
@@ -114,10 +119,26 @@ export function ComposerInput(props: ComposerProps) {
   const blocked = disabled || sendDisabled || isWaiting || !hasDraft;
   const { mode, keySend } = useSendKey({ blocked, onSend });
 
+  useLayoutEffect(() => {
+    const node = field.current;
+    const left = node && handover.take(node.value);
+    if (left) {
+      const { start, end } = selectionIn(node.value, { text: left.text, ...left.state });
+      node.focus({ preventScroll: true });
+      node.setSelectionRange(start, end);
+    }
+    return () => {
+      if (node && node === document.activeElement)
+        handover.leave(node.value, { start: node.selectionStart, end: node.selectionEnd });
+    };
+  }, []);
+
   const answered = useRef<FocusRequest | null>(null);
   useEffect(() => {
     if (!focusRequest || answered.current === focusRequest || disabled) return;
     answered.current = focusRequest;
+    // Who writes already has their place.
+    if (!focusRequest.writes && document.activeElement === field.current) return;
     field.current?.focus({ preventScroll: true });
     field.current?.setSelectionRange(focusRequest.caret, focusRequest.caret);
   }, [focusRequest, disabled]);
@@ -173,8 +194,8 @@ export function ComposerInput(props: ComposerProps) {
               {props.placeholder}
             </span>
           )}
-          <textarea
-            ref={(node) => {
+          <TextField
+            onField={(node) => {
               field.current = node;
               fieldRef?.(node);
             }}
