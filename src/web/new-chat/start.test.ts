@@ -392,6 +392,16 @@ it("clears what had started its chat before the page was lost", async () => {
   await until(() => expect(currentDraft(draftId())).toMatchObject({ text: "", sendKey: null }));
 });
 
+it("takes what was written behind a first message into its chat, though the page was lost in between", async () => {
+  await openDeafScreen().write("say hello");
+  createDraftActions(draftId()).set("say hello\n\nand more");
+  openScreen();
+  const moved = () => currentDraft(chatDraftKey(ownChats()[0]?.id ?? ""));
+  await until(() => expect(moved()).toMatchObject({ text: "and more", sendKey: null }));
+  await until(() => expect(isEmptyDraft(currentDraft(draftId()))).toBe(true));
+  await expectOneChat("say hello");
+});
+
 it("goes on in a thread that was only begun for a teammate, with the message that they lack", async () => {
   const { id } = await hire("Bo");
   const draft = createDraftActions(draftId());

@@ -348,9 +348,14 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     const chat = findChat(chatId)?.value;
     if (!chat) return;
     earlier = null;
-    // A thread begins before anybody in it has the message, which then goes out from there.
-    if (chat.first_message !== null) clearArrived(draftId, key);
-    else if (isShown && draft.read().sendKey === key) open(chatId);
+    if (draft.read().sendKey !== key) return;
+    const { behind } = partsOfDraft(draft.read());
+    const hasArrived = chat.first_message !== null;
+    if (hasArrived) clearArrived(draftId, key);
+    // A thread begins before anybody in it has the message, which then goes out from there, as does what was written behind it.
+    if (!isShown || (hasArrived && isEmptyDraft(behind))) return;
+    takeAlong(chatId);
+    open(chatId);
   }
 
   function stop() {
