@@ -5,6 +5,7 @@ import { askBridge, bridgeOf } from "../device/bridge";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useStore } from "../hooks/use-store";
 import { pressedKey } from "../ui/keys";
+import { selectionIn } from "../ui/selection";
 import { dismissToastsByTitle, pushToast, showErrorToast } from "../ui/toasts";
 import { dictationModelControls } from "./model-controls";
 import { createDictationSession, type DictationFailureKind } from "./session";
@@ -40,11 +41,12 @@ export type ComposerDictation = ReturnType<typeof useComposerDictation>;
 /** Lets the person speak into a text field. */
 export function useComposerDictation(field: DictatedField) {
   const { disabled } = field;
-  const place = useRef({ start: 0, end: 0 });
+  const place = useRef({ text: "", start: 0, end: 0 });
   const caret = useRef(0);
 
   const insert = useStableCallback((text: string) => {
-    const next = spliceWithSpacing(field.value, place.current.start, place.current.end, text);
+    const { start, end } = selectionIn(field.value, place.current);
+    const next = spliceWithSpacing(field.value, start, end, text);
     caret.current = next.caret;
     field.onChange(next.value, next.caret);
   });
@@ -84,7 +86,7 @@ export function useComposerDictation(field: DictatedField) {
       return;
     }
     const end = field.value.length;
-    place.current = field.selection?.() ?? { start: end, end };
+    place.current = { text: field.value, ...(field.selection?.() ?? { start: end, end }) };
     for (const kind of ["silent", "blocked", "error"] as const)
       dismissToastsByTitle(`dictation.mic.${kind}.title`);
     await session.start();

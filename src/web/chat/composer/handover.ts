@@ -14,7 +14,7 @@ export function createHandover<State>() {
         if (left === own) left = null;
       });
     },
-    take: (text: string): Left<State> | null =>
-      left !== null && left.text !== "" && text.endsWith(left.text) ? left : null,
+    take: (text: string): State | null =>
+      left !== null && left.text !== "" && text.endsWith(left.text) ? left.state : null,
   };
 }

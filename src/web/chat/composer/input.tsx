@@ -13,6 +13,7 @@ import { ComposerMicControls, type VoiceStart } from "../../dictation/mic-contro
 import type { DictationPhase } from "../../dictation/session";
 import { type ComposerDictation, useComposerDictation } from "../../dictation/use-composer-dictation";
 import { useReadOnly } from "../../ui/read-only";
+import { selectionIn, selectionOf, type TextSelection } from "../../ui/selection";
 import type { Attach } from "../attachments/attach";
 import { AttachmentList } from "../attachments/list";
 import { AttachMenu } from "../attachments/menu";
@@ -21,7 +22,7 @@ import { useComposerFocus } from "./focus";
 import { createHandover } from "./handover";
 import { ComposerHint, type ComposerNotice } from "./hint";
 import { useSendKey } from "./send-key";
-import { type Selection, selectionIn, TextField } from "./text-field";
+import { TextField } from "./text-field";
 
 /** Asks once for the text field's focus, with the caret at this place. */
 export interface FocusRequest {
@@ -89,7 +90,7 @@ const dictationNotice = (phase: DictationPhase): ComposerNotice | undefined =>
       ? "dictation.mic.draftHint"
       : undefined;
 
-const handover = createHandover<Selection>();
+const handover = createHandover<TextSelection>();
 
 export const NO_CALL: VoiceStart = { availability: "unavailable" };
 
@@ -106,12 +107,12 @@ export function ComposerInput(props: ComposerProps) {
   // A file that cannot be sent holds the message until the person has decided about it.
   const uploadsPending = attach?.holdsSend ?? false;
   const hasDraft = value.trim() !== "" || Boolean(attach?.items.length) || uploadsPending;
-  const selection = useRef<Selection | null>(null);
+  const selection = useRef<TextSelection | null>(null);
   const ownDictation = useComposerDictation({
     value,
     disabled,
     onChange: props.onChange,
-    selection: () => selection.current,
+    selection: () => selection.current && selectionIn(value, selection.current),
   });
   const { phone } = props;
   const dictation = phone?.dictation ?? ownDictation;
@@ -123,13 +124,12 @@ export function ComposerInput(props: ComposerProps) {
     const node = field.current;
     const left = node && handover.take(node.value);
     if (left) {
-      const { start, end } = selectionIn(node.value, { text: left.text, ...left.state });
+      const { start, end } = selectionIn(node.value, left);
       node.focus({ preventScroll: true });
       node.setSelectionRange(start, end);
     }
     return () => {
-      if (node && node === document.activeElement)
-        handover.leave(node.value, { start: node.selectionStart, end: node.selectionEnd });
+      if (node && node === document.activeElement) handover.leave(node.value, selectionOf(node));
     };
   }, []);
 
@@ -157,8 +157,8 @@ export function ComposerInput(props: ComposerProps) {
     focusField();
     field.current?.setSelectionRange(caret.current, caret.current);
   }, [phase, caret, focusField]);
-  const noteSelection = ({ selectionStart: start, selectionEnd: end }: HTMLTextAreaElement) => {
-    selection.current = { start, end };
+  const noteSelection = (node: HTMLTextAreaElement) => {
+    selection.current = selectionOf(node);
   };
   const pasteFiles = (event: ClipboardEvent) => {
     const files = pastedFiles(event.clipboardData);

@@ -112,8 +112,8 @@ export function MentionPicker({
   useLayoutEffect(() => {
     const left = field.current && handover.take(field.current.value);
     if (left) {
-      setDismissed(left.state.isDismissed);
-      setActiveId(left.state.activeId);
+      setDismissed(left.isDismissed);
+      setActiveId(left.activeId);
     }
     return leave;
   }, [leave]);

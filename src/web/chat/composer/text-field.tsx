@@ -1,24 +1,5 @@
 import { Component, type ComponentProps } from "react";
-
-export interface Selection {
-  readonly start: number;
-  readonly end: number;
-}
-
-interface Place extends Selection {
-  readonly text: string;
-}
-
-/** Where the person goes on in a text that was changed around them: at the same words. */
-export function selectionIn(text: string, { text: before, start, end }: Place): Selection {
-  const behind = before.slice(end);
-  const isAddedTo = behind !== "" && text.startsWith(before);
-  const isChangedBehind = isAddedTo || !text.endsWith(behind);
-  const isInFrontSame = text.startsWith(before.slice(0, end));
-  const place = !isChangedBehind ? text.length - behind.length : isInFrontSame ? end : text.length;
-  const isSelectedSame = text.slice(0, place).endsWith(before.slice(start, end));
-  return { start: isSelectedSame ? place - (end - start) : place, end: place };
-}
+import { selectionIn, selectionOf, type TextSelection } from "../../ui/selection";
 
 interface TextFieldProps extends Omit<ComponentProps<"textarea">, "ref" | "value"> {
   readonly value: string;
@@ -36,13 +17,13 @@ export class TextField extends Component<TextFieldProps> {
     this.props.onField(field);
   };
 
-  override getSnapshotBeforeUpdate(): Place | null {
-    if (!this.field || this.field.value === this.props.value) return null;
-    const { value: text, selectionStart: start, selectionEnd: end } = this.field;
-    return { text, start, end };
+  override getSnapshotBeforeUpdate(): TextSelection | null {
+    if (!this.field || this.field !== document.activeElement || this.field.value === this.props.value)
+      return null;
+    return selectionOf(this.field);
   }
 
-  override componentDidUpdate(_props: TextFieldProps, _state: unknown, place: Place | null) {
+  override componentDidUpdate(_props: TextFieldProps, _state: unknown, place: TextSelection | null) {
     if (!place) return;
     const { start, end } = selectionIn(this.props.value, place);
     this.field?.setSelectionRange(start, end);

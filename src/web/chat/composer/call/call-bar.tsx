@@ -10,6 +10,7 @@ import { TalkingMascot } from "../../../ui/mascot/talking-mascot";
 import { ComposerHint } from "../hint";
 import type { ComposerProps, FocusRequest } from "../input";
 import { useEnterKeyMode, useSendKey } from "../send-key";
+import { TextField } from "../text-field";
 
 type MessageProps = Pick<
   ComposerProps,
@@ -170,8 +171,10 @@ export function CallTextField({ barId, message, value, onChange, isHeld, onSend 
   }, [focusRequest]);
   return (
     <div className="flex min-w-0 items-end gap-space-4">
-      <textarea
-        ref={field}
+      <TextField
+        onField={(node) => {
+          field.current = node;
+        }}
         id={fieldId(barId)}
         rows={1}
         value={value}

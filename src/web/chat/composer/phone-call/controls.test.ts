@@ -39,7 +39,10 @@ function phone(readiness: PhoneReadiness = READY) {
     calls.at(-1)?.end(how);
     await new Promise(setImmediate);
   };
-  return { controls, calls, end, draft: () => field.value, view: controls.view.getSnapshot };
+  const change = (value: string) => {
+    field = { ...field, value };
+  };
+  return { controls, calls, end, change, draft: () => field.value, view: controls.view.getSnapshot };
 }
 
 beforeEach(clearToasts);
@@ -71,6 +74,19 @@ it("writes what is dictated into the draft, and puts that back where dictation f
   controls.finishDictation();
   await end("ended");
   expect([draft(), view().caption]).toEqual(["Hello there", "draft"]);
+});
+
+it("keeps what comes back into the draft while somebody dictates", async () => {
+  const { controls, calls, change, end, draft } = phone();
+  controls.start("dictation");
+  calls[0]?.app({ type: "state", state: "listening" });
+  calls[0]?.app({ type: "transcript", text: "from" });
+  change(`Not sent\n\n${draft()}`);
+  calls[0]?.app({ type: "transcript", text: "my phone" });
+  expect(draft()).toBe("Not sent\n\nHello from my phone");
+  change(`${draft()}!`);
+  await end("failed");
+  expect(draft()).toBe("Not sent\n\nHello from my phone!");
 });
 
 it.each<[PhoneCallOutcome, string | null, string | null, string[]]>([

@@ -3,6 +3,7 @@ import { createExternalStore } from "@mivo/shared/stores/external-store";
 import type { VoiceLocale } from "@mivo/shared/voice/contract";
 import { spliceWithSpacing } from "../../../dictation/splice";
 import { showDictationFailure } from "../../../dictation/use-composer-dictation";
+import { selectionIn } from "../../../ui/selection";
 import { pushToast, showErrorToast } from "../../../ui/toasts";
 import { attachCallAnalyser } from "../../../voice/call-audio";
 import { closeCallSetup } from "../../../voice/call-setup/store";
@@ -112,14 +113,16 @@ export function createPhoneCallControls(options: ControlOptions) {
   }
 
   function insert(own: Call, text: string): void {
-    const { value, selection } = own.draft;
-    const next = spliceWithSpacing(value, selection.start, selection.end, text);
+    // Other words may have come into the draft meanwhile.
+    const { value } = read();
+    const { start, end } = selectionIn(value, { text: own.draft.value, ...own.draft.selection });
+    const next = spliceWithSpacing(value, start, end, text);
     own.draft = { value: next.value, selection: { start: next.caret, end: next.caret } };
     own.hasText = true;
     write(next.value, next.caret);
   }
-  const restoreDraft = ({ hasText, before }: Call) => {
-    if (hasText) write(before.value, before.selection.end);
+  const restoreDraft = ({ hasText, before, draft }: Call) => {
+    if (hasText && read().value === draft.value) write(before.value, before.selection.end);
   };
 
   function open(mode: PhoneCallMode, locale: VoiceLocale | undefined, isSecondTry: boolean): void {

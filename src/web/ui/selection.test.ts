@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { selectionIn } from "./text-field";
+import { selectionIn } from "./selection";
 
 /** The selection stands between the bars. */
 function read(marked: string) {
