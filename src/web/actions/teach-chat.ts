@@ -3,7 +3,6 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { useState } from "react";
 import { resumeStart } from "../chat/delivery/resume";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
-import type { PersonalChatStarter } from "../chat/delivery/start/planner";
 import { limitIdsInstruction } from "../coworkers/display";
 import { folderLabel, isChatScratchFolder } from "../coworkers/folder-label";
 import { withLanguageRule } from "../coworkers/instructions/rules";
@@ -33,11 +32,12 @@ export type TeachKind = "teach" | "work";
 export type Outcome = "started" | StartFailure | null;
 
 interface TeachStart {
-  readonly starter: PersonalChatStarter;
+  /** Of the chat's first message. */
+  readonly messageKey: string;
   pending: Promise<Outcome> | null;
 }
 
-/** What a start that failed has prepared is used by the next try. */
+/** However often a start is tried, one chat comes of it. */
 const starts = new Map<string, TeachStart>();
 onAppDataReset(() => starts.clear());
 
@@ -48,14 +48,9 @@ export async function startTeachChat(
   kind: TeachKind,
   mayOpen: () => boolean = () => true,
 ): Promise<Outcome> {
-  const coworker = findCoworker(coworkerId);
-  if (!coworker || !currentRuntime()) return null;
+  if (!findCoworker(coworkerId) || !currentRuntime()) return null;
   const key = JSON.stringify([coworkerId, kind]);
-  // Who is gone by the time that the session starts is still who the chat was meant for.
-  const start = starts.get(key) ?? {
-    starter: createPersonalChatStarter(() => findCoworker(coworkerId) ?? coworker),
-    pending: null,
-  };
+  const start = starts.get(key) ?? { messageKey: crypto.randomUUID(), pending: null };
   starts.set(key, start);
   start.pending ??= runStart(key, start, coworkerId, text, kind, mayOpen)
     .catch((error) => {
@@ -70,17 +65,19 @@ export async function startTeachChat(
 
 async function runStart(
   key: string,
-  { starter }: TeachStart,
+  { messageKey }: TeachStart,
   coworkerId: string,
   text: I18n["text"],
   kind: TeachKind,
   mayOpen: () => boolean,
 ): Promise<Outcome> {
   const client = currentRuntime();
-  const coworker = findCoworker(coworkerId)?.value;
-  if (!client || !coworker) return null;
+  const row = findCoworker(coworkerId);
+  if (!client || !row) return null;
+  const coworker = row.value;
   const isThere = currentOwner("screen");
-  const result = await starter.run(client, {
+  const result = await createPersonalChatStarter(() => row).run(client, {
+    key: messageKey,
     prompt: withLanguageRule(
       joinParagraphs(
         teammateInstructions(coworker.name, kind),
@@ -96,7 +93,7 @@ async function runStart(
   // Another try needs another folder.
   if (isLaunchFolderMissing(result)) starts.delete(key);
   if (!result.ok) return result;
-  if (starts.get(key)?.starter !== starter) return null;
+  if (starts.get(key)?.messageKey !== messageKey) return null;
   starts.delete(key);
   const { sessionId } = result;
   // A session that ended before its coworker got the message gives it to them now.

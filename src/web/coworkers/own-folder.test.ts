@@ -6,7 +6,7 @@ import { setBridgeSource } from "../device/bridge";
 import { setCurrentRuntime } from "../stores/current-runtime";
 import { resetAppData } from "../stores/lifecycle";
 import { putCachedRecord } from "../stores/records";
-import { cachedCoworkerFolder, prepareCoworkerFolder } from "./own-folder";
+import { cachedCoworkerFolder } from "./own-folder";
 
 beforeEach(() => setBridgeSource({ features: {} } as unknown as MivoBridge));
 afterEach(() => {
@@ -30,19 +30,4 @@ it("asks for a coworker's folder again when its record changed, and drops the la
   answers[1]?.("/new");
   answers[0]?.("/old");
   await vi.waitFor(() => expect(cachedCoworkerFolder("ada")).toBe("/new"));
-});
-
-it("prepares a coworker's folder once for a connection, and again where that failed", async () => {
-  const callTool = vi
-    .fn<RuntimeConnection["callTool"]>()
-    .mockResolvedValueOnce({ isError: true })
-    .mockResolvedValue({ structuredContent: { folder: "/ada" } });
-  const client = callerOver({ callTool });
-  expect(await prepareCoworkerFolder("ada", client)).toMatchObject({ ok: false });
-  const all = ["ada", "ada", "bo"].map((id) => prepareCoworkerFolder(id, client));
-  expect(await Promise.all(all)).toEqual(all.map(() => ({ ok: true, folder: "/ada" })));
-  await prepareCoworkerFolder("ada", client);
-  expect(callTool).toHaveBeenCalledTimes(3);
-  await prepareCoworkerFolder("ada", callerOver({ callTool }));
-  expect(callTool).toHaveBeenCalledTimes(4);
 });

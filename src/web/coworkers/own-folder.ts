@@ -9,12 +9,6 @@ import { findCoworker } from "../stores/records";
 
 // Where coworkers keep what is theirs.
 
-type PreparedFolder =
-  | { readonly ok: true; readonly folder: string }
-  | { readonly ok: false; readonly error: "runtime_unreachable" }
-  | { readonly ok: false; readonly error: "refused"; readonly step: "not_found" }
-  | { readonly ok: false; readonly error: "failed"; readonly step: "create"; readonly reported: true };
-
 /** What is known of a coworker's folder, for as long as the connection stays the same. */
 interface KnownFolder {
   readonly client: RuntimeCaller;
@@ -23,8 +17,6 @@ interface KnownFolder {
   /** Null until the Runtime has answered, and where it knows none. */
   folder: string | null;
   isAsked: boolean;
-  /** The answer to whoever needs it to be there. */
-  prepared: Promise<PreparedFolder> | null;
 }
 
 const folders = new Map<string, KnownFolder>();
@@ -34,7 +26,7 @@ function knownFolder(coworkerId: string, client: RuntimeCaller): KnownFolder {
   const record = findCoworker(coworkerId)?.value;
   const known = folders.get(coworkerId);
   if (known?.client === client && (known.folder !== null || known.record === record)) return known;
-  const next = { client, record, folder: null, isAsked: false, prepared: null };
+  const next = { client, record, folder: null, isAsked: false };
   folders.set(coworkerId, next);
   return next;
 }
@@ -63,30 +55,4 @@ export function cachedCoworkerFolder(coworkerId: string): string | null {
       .then((answer) => answer.ok && learn(known, answer.data.folder));
   }
   return known.folder;
-}
-
-/** Makes sure that the coworker has its folder: once for a connection, however many chats need it. */
-export function prepareCoworkerFolder(
-  coworkerId: string,
-  client: RuntimeCaller | null = currentRuntime(),
-): Promise<PreparedFolder> {
-  if (!client) return Promise.resolve({ ok: false, error: "runtime_unreachable" });
-  const known = knownFolder(coworkerId, client);
-  known.prepared ??= prepare(coworkerId, client).then((answer) => {
-    if (answer.ok) learn(known, answer.folder);
-    else known.prepared = null;
-    return answer;
-  });
-  return known.prepared;
-}
-
-async function prepare(coworkerId: string, client: RuntimeCaller): Promise<PreparedFolder> {
-  const { prepare_coworker_folder } = folderTools;
-  const args = { coworker_id: coworkerId };
-  const result = await client.call(prepare_coworker_folder, args);
-  if (result.ok) return { ok: true, folder: result.data.folder };
-  const { code } = result.error;
-  if (code === "runtime_unreachable") return { ok: false, error: code };
-  if (code === "forbidden") return { ok: false, error: "refused", step: "not_found" };
-  return { ok: false, error: "failed", step: "create", reported: true };
 }

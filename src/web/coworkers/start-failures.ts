@@ -1,6 +1,6 @@
 import { DiagnosticRuntimeVersionSchema } from "@mivo/shared/report/breadcrumbs";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { launchFailure, type RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { logLine } from "../report/crash";
 import { recordFailure } from "../report/timeline";
 import type { StartFailure, StartResult } from "./start-result";
@@ -77,6 +77,19 @@ export function reportStartFailure(action: StartAction, failure: RefusedTool | F
     { action, tool, file: null, code, reason, ...(version && { runtime_version: version }) },
     Date.now(),
   );
+}
+
+/** Why the Runtime started no chat. */
+export function startFailureOf(error: RuntimeErrorData, skillReadRuntimeVersion?: string): StartFailure {
+  const { code, details } = error;
+  if (code === "workspace_failed") return { ok: false, kind: "files" };
+  if (code !== "path_not_found") return launchFailure(error);
+  // The coworker or the project has been removed meanwhile.
+  if (!SKILL_READ_REASONS.has(details?.reason)) return { ok: false, kind: "data" };
+  const failure = { skillReadError: error, ...(skillReadRuntimeVersion && { skillReadRuntimeVersion }) };
+  return details?.reason === "launch_cwd"
+    ? { ok: false, kind: "folder", error: "unavailable", reason: "cwd_missing", ...failure }
+    : { ok: false, kind: "files", ...failure };
 }
 
 function startFailureDetails(failure: StartFailure): RefusedTool | FailedStep {

@@ -1,5 +1,4 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import type { MissingLimit } from "../limits/limits-text";
 
 /** Why no chat has started. */
 export type StartFailure = { readonly ok: false } & (
@@ -11,7 +10,7 @@ export type StartFailure = { readonly ok: false } & (
       readonly reason?: string;
       readonly reported?: boolean;
     }
-  | { readonly kind: "files"; readonly missing?: MissingLimit; readonly reported?: boolean }
+  | { readonly kind: "files"; readonly reported?: boolean }
 ) & {
     /** The coworker's skills could not be read. */
     readonly skillReadError?: RuntimeErrorData;
@@ -21,7 +20,6 @@ export type StartFailure = { readonly ok: false } & (
 export interface StartedChat {
   readonly ok: true;
   readonly sessionId: string;
-  readonly threadId?: string;
   /** The session was there already: an earlier try had started it. */
   readonly reused?: true;
 }

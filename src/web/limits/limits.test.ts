@@ -37,7 +37,7 @@ it("holds a chat until its limits are ready, and has changed ones in force there
     model: null,
   });
   expect(started).toMatchObject({ ok: true });
-  expect(limit("files").value.policy).toMatchObject({ kind: "deleteFiles" });
+  await vi.waitFor(() => expect(limit("files").value.policy).toMatchObject({ kind: "deleteFiles" }));
 
   await vi.waitFor(() => expect(runningLimitChats(() => true)).toHaveLength(1));
   expect(await changeHardLimitMode(limit("files"), "ask_first")).toBeNull();

@@ -2,7 +2,6 @@ import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import { type RuntimeErrorData, runnerFolderRefusal } from "@mivo/shared/runtime/protocol/errors";
 import type { Row } from "../chat/delivery/start/planner";
 import { commandErrorBanner, unsentBanner } from "../chat/notices/command-error";
-import { limitsCompileBanner } from "../chat/notices/first-message-limits";
 import { chooseFolderAgainAction, nativeFoldersUnavailable } from "../chat/notices/folder-again";
 import { isLaunchFolderMissing, type StartFailure } from "../coworkers/start-result";
 import { isLoginRequiredCode } from "../engines/apps/login-detection";
@@ -11,10 +10,8 @@ import { quotaNotice } from "../engines/apps/quota-notice";
 import { rateLimitFromError } from "../engines/apps/rate-limits";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { I18n } from "../i18n/use-i18n";
-import { compileLimit } from "../limits/compile";
 import { getHarnesses } from "../stores/harnesses";
 import { saveRecord } from "../stores/record-write";
-import { findHardLimit } from "../stores/records";
 import type { BannerAction } from "../ui/banner";
 import type { BannerSpec } from "../ui/banner-spec";
 import type { ToastText } from "../ui/toasts";
@@ -35,7 +32,6 @@ export function chatStartFailureCopy(failure: StartFailure): FailureToast | null
     case "folder":
       return null;
     case "files":
-      if (failure.missing) return null;
       return skillError
         ? {
             title: skillFailureTitle(skillError),
@@ -117,14 +113,6 @@ export function startFailureBanner(
       phase: "start",
       folder: project?.value.folder,
       onChooseModel: onOpenPicker,
-    });
-  }
-  if (failure.kind === "files" && failure.missing) {
-    const { limit: id, owner } = failure.missing;
-    return limitsCompileBanner(text, agent, async () => {
-      const limit = findHardLimit(id);
-      if (limit) await compileLimit(limit, owner);
-      onRetry();
     });
   }
   if (failure.kind !== "folder") return null;

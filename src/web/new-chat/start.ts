@@ -14,7 +14,7 @@ import { setChatOpenIntent } from "../chat/delivery/open-intent";
 import { resumeStart } from "../chat/delivery/resume";
 import { sendMessage } from "../chat/delivery/send";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
-import type { PersonalChatStarter, Row, StartRequest } from "../chat/delivery/start/planner";
+import type { ChatStartPlanner, Row, StartRequest } from "../chat/delivery/start/planner";
 import { createStartAbandoner } from "../chat/delivery/thread/abandon";
 import { type DraftActions, useDraftActions } from "../chat/open/draft-actions";
 import type { StartFailure } from "../coworkers/start-result";
@@ -130,7 +130,7 @@ type NewChatPlace = Pick<WrittenChat, "coworker_id" | "project_id">;
 interface NewChat {
   readonly draftId: string;
   readonly draft: DraftActions;
-  readonly planner: PersonalChatStarter;
+  readonly planner: ChatStartPlanner;
   /** The AI app and model to start with; "" leaves the choice to the Runtime. */
   readonly getEngine: () => StartEngine;
   /** With whom the chat will be, and in which project. */
@@ -220,7 +220,6 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     if (!(await draftsLoaded())) return { ok: false, kind: "draft" };
     const wanted = sendKeyFor(draftId, message, nextKey ?? keyOfNewMessage());
     if (wanted === nextKey) nextKey = null;
-    planner.prepare(client, wanted);
     const key = await draft.reserveSendKey(message, wanted);
     if (key === null) return { ok: false, kind: "draft" };
     takenBack.delete(key);
@@ -430,7 +429,7 @@ export type NewChatStarting = ReturnType<typeof useNewChatStart>;
 /** The start of a chat, from the screen that shows its draft. */
 function useNewChatStart(
   draftId: string,
-  planner: PersonalChatStarter,
+  planner: ChatStartPlanner,
   engine: StartEngine,
   place: NewChatPlace,
 ) {

@@ -1,11 +1,6 @@
 import { waitUntil } from "@mivo/shared/values/wait-until";
-import type {
-  ChatStartPlanner,
-  PersonalChatStarter,
-  Row,
-  StartRequest,
-} from "../chat/delivery/start/planner";
-import { createThreadStartPlanner } from "../chat/delivery/start/thread";
+import type { ChatStartPlanner, Row, StartRequest } from "../chat/delivery/start/planner";
+import { startChat } from "../chat/delivery/start/spawn";
 import { leadIfNobodyDoes } from "../coworkers/save-records";
 import { findProject, getChats, subscribeChats } from "../stores/records";
 
@@ -20,25 +15,18 @@ const ensureLead = async (
 ): Promise<boolean> =>
   value.lead_coworker_id !== undefined || taskId !== undefined || leadIfNobodyDoes(id, coworkerId);
 
-/** Starts chats with a coworker in the folder of a project. A message has one chat, however often it is tried. */
+/** Starts threads of a project, each led by the coworker with whom it begins. */
 export function createProjectChatStarter(
   projectId: string,
   getCoworker: () => Row<"coworkers">,
-): PersonalChatStarter {
-  const planners = new Map<string, ChatStartPlanner>();
-
+): ChatStartPlanner {
   return {
-    // The project's folder is there.
-    prepare() {},
-    async run(client, request: StartRequest) {
+    async run(client, request) {
       const project = findProject(projectId);
-      if (!project || !(await ensureLead(project, getCoworker().id, request)))
+      const { id: coworker_id } = getCoworker();
+      if (!project || !(await ensureLead(project, coworker_id, request)))
         return { ok: false, kind: "data", beforeStart: true };
-      const key = (request.key ?? crypto.randomUUID()).toLowerCase();
-      const planner =
-        planners.get(key) ?? createThreadStartPlanner(() => findProject(projectId), getCoworker);
-      planners.set(key, planner);
-      return planner.run(client, { ...request, key });
+      return startChat(client, { coworker_id, project_id: projectId, thread_id: request.key }, request);
     },
     chatOf: (_client, key) =>
       waitUntil({

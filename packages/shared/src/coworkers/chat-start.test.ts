@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { HardLimitSchema } from "../records/hard-limit";
-import { chatStart, type StartFacts } from "./chat-start";
+import { chatRequest } from "./chat-request";
+import { chatTerms, type StartFacts } from "./chat-start";
 
 const owner = { version: 1, organization_id: null, user_id: null } as const;
 const limit = (id: string, change: object) => ({
@@ -13,19 +14,13 @@ const start: StartFacts = {
   coworker: { id: "ada", value: { name: "Ada" } },
   files: ["", ""],
   folder: "C:\\Mivo\\ada",
-  skillFolders: null,
+  skillFolders: [],
   limits: [],
   standards: [],
   tasks: [],
   person: { locale: "en", canChangeMode: true, viewsAvailable: true },
   briefing: null,
   place: { kind: "folder", folder: "/scratch/1", syncProvider: null, projectId: null },
-  message: { text: "Read this", personText: "Read this", key: "k", title: "Read this" },
-  chatId: "ses_1",
-  key: "k",
-  mode: "auto",
-  engine: null,
-  model: null,
 };
 
 const chat = (coworker_id: string, active_session_id: string, archived = false) => ({
@@ -138,98 +133,95 @@ it.each<
     },
   ],
 ])("tells a coworker %s", (_, change, { told = [], untold = [], text = /^/ }) => {
-  const { instructions = "" } = chatStart({ ...start, ...change });
+  const { instructions } = chatTerms({ ...start, ...change });
   expect(instructions).toMatch(text);
   for (const part of told) expect(instructions).toContain(part);
   for (const part of untold) expect(instructions).not.toContain(part);
 });
 
-const delivery = { coworker_id: "ada", project_id: null, thread_id: null, limit_context: "No limits apply." };
-const attachments = [{ kind: "image", attachment_id: "att_1" }] as const;
-it.each<[string, Partial<StartFacts>, object, (readonly string[])?]>([
+it.each<[string, Partial<StartFacts>, object]>([
   [
-    "of a person's message",
-    { message: { ...start.message, attachments } },
+    "outside projects",
+    { skillFolders: ["/ada/skills/report"] },
     {
       cwd: "/scratch/1",
-      scratch_chat_id: "ses_1",
-      model_tier: "mid",
       writable_dirs: ["C:/Mivo/ada"],
       ask_paths: ["C:/Mivo/ada/limits.md"],
-      first_delivery: {
-        ...delivery,
-        folder: "/scratch/1",
-        message: "Read this",
-        title: "Read this",
-        message_key: "k",
-      },
-      history_content: { origin: "person", text: "Read this" },
-      attachments,
-    },
-    ["model", "harness", "group_id", "skill_dirs", "coworker_id"],
-  ],
-  [
-    "whose message follows later",
-    { message: { ...start.message, text: null, attachments } },
-    { first_delivery: { message: null } },
-    ["history_content", "attachments"],
-  ],
-  [
-    "that runs a task with a chosen AI app",
-    {
-      message: { text: "Report", title: "Report", taskId: "t", isAppOwned: true },
-      engine: "claude",
-      model: "opus",
-      options: { effort_level: "high" },
-      skillFolders: ["/ada/skills/report"],
-    },
-    {
-      harness: "claude",
-      model: "opus",
-      effort_level: "high",
       skill_dirs: ["/ada/skills/report"],
-      first_delivery: { trained_task_id: "t", first_message_app_owned: true },
+      limit_context: "No limits apply.",
     },
-    ["model_tier", "history_content"],
   ],
   [
     "in a thread, within limits",
-    { place: thread, chatId: null, limits: LIMITS },
+    { place: thread, limits: LIMITS },
     {
       cwd: "/oil",
       group_id: "grp_1",
       ask_paths: ["limits.md", "adrs/hard-limit-a.md", "adrs/hard-limit-b.md"].map(
         (file) => `C:/Mivo/ada/${file}`,
       ),
-      first_delivery: {
-        project_id: "oil",
-        thread_id: "t",
-        limit_context: expect.stringMatching(/^Limits: never/),
-      },
+      limit_context: expect.stringMatching(/^Limits: never/),
     },
-    ["scratch_chat_id"],
   ],
   [
     "about a project, in the coworker's folder",
+    { place: { kind: "folder", folder: "/ada", syncProvider: null, projectId: "oil" }, isChange: true },
+    { cwd: "/ada", limit_context: expect.stringContaining("propose_limit_changes") },
+  ],
+])("has the session work %s", (_, change, expected) => {
+  const { instructions: _told, skill_dirs, ...terms } = chatTerms({ ...start, ...change });
+  expect({ skill_dirs, ...terms }).toEqual({
+    writable_dirs: ["C:/Mivo/ada"],
+    ask_paths: expect.anything(),
+    skill_dirs: [],
+    ...expected,
+  });
+});
+
+const place = { coworker_id: "ada", project_id: null, thread_id: null };
+const attachments = [{ kind: "image", attachment_id: "att_1" }] as const;
+const written = { text: "Read this", personText: "Read this", title: "Read", attachments };
+const choice = { engine: null, model: null };
+it.each<[string, Parameters<typeof chatRequest>[0], object]>([
+  [
+    "a person's message",
+    { ...place, key: "k", ...choice, message: written },
     {
-      place: { kind: "folder", folder: "/ada", syncProvider: null, projectId: "oil" },
-      isChange: true,
-      folder: null,
+      model_tier: "mid",
+      first_delivery: { ...place, message: "Read this", title: "Read", message_key: "k" },
+      history_content: { origin: "person", text: "Read this" },
+      attachments,
+    },
+  ],
+  [
+    "a message that follows later",
+    { ...place, key: "k", ...choice, message: { ...written, text: null } },
+    { model_tier: "mid", first_delivery: { ...place, message: null, title: "Read", message_key: "k" } },
+  ],
+  [
+    "a task, with a chosen AI app",
+    {
+      ...place,
+      key: "k",
+      engine: "claude",
+      model: "opus",
+      options: { effort_level: "high" },
+      message: { text: "Report", title: "Report", taskId: "t", isAppOwned: true },
     },
     {
-      cwd: "/ada",
-      coworker_id: "ada",
-      project_id: "oil",
+      harness: "claude",
+      model: "opus",
+      effort_level: "high",
       first_delivery: {
-        project_id: "oil",
-        thread_id: null,
-        limit_context: expect.stringContaining("propose_limit_changes"),
+        ...place,
+        message: "Report",
+        title: "Report",
+        message_key: "k",
+        trained_task_id: "t",
+        first_message_app_owned: true,
       },
     },
-    ["writable_dirs", "group_id"],
   ],
-])("asks for the session %s", (_, change, expected, absent = []) => {
-  const request = chatStart({ ...start, ...change });
-  expect(request).toMatchObject(expected);
-  for (const member of absent) expect(request).not.toHaveProperty(member);
+])("asks for a chat with %s", (_, request, expected) => {
+  expect(chatRequest(request)).toEqual({ key: "k", ...expected });
 });

@@ -1,23 +1,32 @@
-import { chatStart } from "@mivo/shared/coworkers/chat-start";
+import { chatRequest } from "@mivo/shared/coworkers/chat-request";
+import { chatTerms, type StartFacts } from "@mivo/shared/coworkers/chat-start";
 import type { StartPlace } from "@mivo/shared/coworkers/instructions/assemble";
 import type { Locale } from "@mivo/shared/i18n/locales";
 import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import { appScopeOfRecord } from "@mivo/shared/records/owner-scope";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
-import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
-import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
-import { personSideOf } from "../account/person-side";
+import type { SpawnOutput } from "@mivo/shared/runtime/protocol/session";
+import {
+  type FirstDelivery,
+  type SpawnInput,
+  sessionTools,
+} from "@mivo/shared/runtime/protocol/tools/sessions";
+import { noteClientView, personSideOf } from "../account/person-side";
 import type { RuntimeContext } from "../context";
-import { makeChatFolder } from "../folders/own-folders";
+import { uuidFrom } from "../derived-id";
+import { folderForChat } from "../folders/reserved-chats";
 import { syncProviderOf } from "../folders/sync-folders";
 import type { WorkPlace } from "../limits/binding-limits";
 import { obstacleFor } from "../limits/limits-fence";
 import { Refusal, refuse } from "../refusal";
-import type { ScheduledRun } from "../sessions/sessions";
+import type { ChatOccasion, ScheduledRun } from "../sessions/sessions";
 import { limitsReady, ownFacts, threadPlace } from "./start-facts";
 
-// Chats that begin without the page: somebody gets a task that the person has approved, that is due, or that a teammate has for them.
+// How coworkers' chats begin: with a message of the person, or without one, when somebody gets a task that the person has
+// approved, that is due, or that a teammate has for them.
+
+type AskedChat = SpawnInput & { readonly key: string; readonly first_delivery: FirstDelivery };
 
 interface ChatRequest extends WorkPlace {
   /** Names the first message for life: with the same key the same chat is meant. */
@@ -47,73 +56,142 @@ interface ScheduledTask {
   readonly briefing: string;
 }
 
+/** Starts the chat that the person's page asks for, once its limits are ready. */
+export async function startWrittenChat(
+  context: RuntimeContext,
+  request: SpawnInput,
+  signal: AbortSignal,
+): Promise<SpawnOutput> {
+  const { key, first_delivery, client_context } = request;
+  if (!first_delivery || key === undefined)
+    refuse("invalid_params", "Nothing says where the session is to work", { field: "cwd" });
+  const { coworker_id, project_id } = first_delivery;
+  noteClientView(context, client_context);
+
+  const place = { coworker_id, project_id };
+  await limitsReady(context, place, signal);
+  const obstacle = context.limits.obstacleIn(place);
+  if (obstacle !== null) refuseForLimits(obstacle);
+  return begin(
+    context,
+    { ...request, first_delivery, key: spawnKeyOf(context, key, first_delivery) },
+    { person: personSideOf(context), briefing: null },
+  );
+}
+
+/** The key of the session. A message may go to several coworkers of a thread: each who joins it has one of their own. */
+function spawnKeyOf(
+  { records }: RuntimeContext,
+  key: string,
+  { coworker_id, thread_id }: Pick<FirstDelivery, "coworker_id" | "thread_id">,
+): string {
+  if (thread_id === null) return key;
+  const thread = records.read("threads", thread_id)?.value;
+  // The message that begins a thread names it.
+  const leads = thread_id === key && (thread?.lead_coworker_id ?? coworker_id) === coworker_id;
+  if (leads) return key;
+  if (!thread || thread.archived)
+    refuse("path_not_found", "The thread does not exist any more", { thread_id });
+  return attachmentSpawnKey(key, thread_id, coworker_id);
+}
+
+const attachmentSpawnKey = (messageKey: string, threadId: string, coworkerId: string): string =>
+  uuidFrom(JSON.stringify(["attachment-spawn/1", messageKey, threadId, coworkerId]));
+
 /** Starts a coworker's chat with its first message, once its limits are ready; gives the chat's id. */
 export async function startCoworkerChat(
   context: RuntimeContext,
   request: ChatRequest,
   signal: AbortSignal,
 ): Promise<string> {
-  const { directory, records, harnesses, sessions } = context;
+  const { directory, harnesses } = context;
   const { coworker_id, project_id, thread_id, key, scheduled, change, title } = request;
-  const value = records.read("coworkers", coworker_id)?.value;
-  if (!value) refuse("path_not_found", "The teammate does not exist any more", { coworker_id });
+  const { value } = requireCoworker(context, coworker_id);
   const project = project_id === null ? null : openProject(context, project_id);
   const scope = appScopeOfRecord(value);
 
   const place = { coworker_id, project_id };
   await limitsReady(context, place, signal);
-  // That may take minutes, and the person may want to be asked again meanwhile.
-  const mode = modeFor(context, scope);
   const { harness } = await harnesses.route({
     harness: request.harness ?? value.engine,
-    mode,
+    mode: modeFor(context, scope),
     requires: [],
     scope,
   });
   signal.throwIfAborted();
-  const given = request.folder ?? project?.value.folder;
-  const obstacle = await obstacleFor(context, place, EngineIdSchema.parse(harness), given ?? directory);
-  if (obstacle !== null)
-    refuse("harness_feature_unavailable", obstacle, { harness, reason: "limits_not_compiled" });
+  const folder = request.folder ?? project?.value.folder ?? directory;
+  const obstacle = await obstacleFor(context, place, EngineIdSchema.parse(harness), folder);
+  if (obstacle !== null) refuseForLimits(obstacle, harness);
 
-  const chatId = `ses_${newUuidV7(context.now())}`;
-  const person = personSideOf(context);
-  const start = chatStart({
-    ...ownFacts(context, { id: coworker_id, value }, place),
-    tasks: records.known("trained_tasks", { coworker_id }),
-    person: { ...person, locale: request.locale ?? person.locale },
-    briefing: scheduled?.briefing ?? "",
-    place:
-      project && thread_id !== null
-        ? threadPlace(context, project, thread_id, value)
-        : folderPlace(given ?? makeChatFolder(directory, chatId), project_id),
+  const asked = chatRequest({
+    ...place,
+    thread_id,
+    key,
     message: {
       text: request.message,
-      key,
       title,
       taskId: scheduled?.task_id,
       isAppOwned: scheduled !== undefined || change !== undefined,
     },
-    chatId,
-    key,
-    mode,
     engine: harness,
     model: request.harness === undefined ? value.model : null,
-    isChange: change !== undefined,
   });
+  const person = personSideOf(context);
   try {
-    return (
-      await sessions.spawn(
-        { ...sessionTools.spawn.input().parse(start), app_scope: scope },
-        { run: scheduled?.run, message_id: request.message_id, change },
-      )
-    ).session_id;
+    const started = await begin(
+      context,
+      { ...sessionTools.spawn.input().parse(asked), ...asked, app_scope: scope },
+      {
+        folder: request.folder,
+        person: { ...person, locale: request.locale ?? person.locale },
+        briefing: scheduled?.briefing ?? "",
+        isChange: change !== undefined,
+      },
+      { run: scheduled?.run, message_id: request.message_id, change },
+    );
+    return started.session_id;
   } catch (error) {
     // An earlier attempt came this far.
     const { reason, session_id } = detailsOf(error);
     if (reason === "spawn_key_reused" && typeof session_id === "string") return session_id;
     throw error;
   }
+}
+
+interface Beginning extends Pick<StartFacts, "person" | "briefing" | "isChange"> {
+  readonly folder?: string | undefined;
+}
+
+/** Starts the session of a chat with all that holds for it by now. Its limits have to be ready. */
+function begin(
+  context: RuntimeContext,
+  request: AskedChat,
+  { folder, ...facts }: Beginning,
+  occasion?: ChatOccasion,
+): Promise<SpawnOutput> {
+  const { records, sessions } = context;
+  const { key, app_scope, first_delivery } = request;
+  const { coworker_id, project_id, thread_id } = first_delivery;
+  const coworker = requireCoworker(context, coworker_id);
+  const project = project_id === null ? null : openProject(context, project_id);
+  const { limit_context, ...terms } = chatTerms({
+    ...ownFacts(context, coworker, { coworker_id, project_id }),
+    ...facts,
+    tasks: records.known("trained_tasks", { coworker_id }),
+    place:
+      project && thread_id !== null
+        ? threadPlace(context, project, thread_id, coworker.value)
+        : folderPlace(folder ?? project?.value.folder ?? folderForChat(context, key), project_id),
+  });
+  return sessions.spawn(
+    {
+      ...request,
+      ...terms,
+      mode: modeFor(context, app_scope),
+      first_delivery: { ...first_delivery, limit_context },
+    },
+    occasion,
+  );
 }
 
 const folderPlace = (folder: string, projectId: string | null): StartPlace => ({
@@ -123,6 +201,9 @@ const folderPlace = (folder: string, projectId: string | null): StartPlace => ({
   projectId,
 });
 
+const refuseForLimits = (obstacle: string, harness?: string): never =>
+  refuse("harness_feature_unavailable", obstacle, { harness, reason: "limits_not_compiled" });
+
 const detailsOf = (error: unknown) =>
   ((error instanceof Refusal && error.details) || {}) as Readonly<Record<string, unknown>>;
 
@@ -131,6 +212,13 @@ export function leadIfNobodyDoes({ records }: RuntimeContext, project_id: string
   records.change("projects", project_id, (project) =>
     project.lead_coworker_id === undefined ? { ...project, lead_coworker_id: coworker_id } : project,
   );
+}
+
+function requireCoworker({ records }: RuntimeContext, id: string) {
+  const value = records.read("coworkers", id)?.value;
+  return value
+    ? { id, value }
+    : refuse("path_not_found", "The teammate does not exist any more", { coworker_id: id });
 }
 
 function openProject({ records }: RuntimeContext, id: string) {

@@ -5,6 +5,7 @@ import type { Coworker } from "@mivo/shared/records/coworker";
 import type { Project } from "@mivo/shared/records/project";
 import type { RuntimeContext } from "../context";
 import { makeCoworkerFolder, readOwnText, skillFolders } from "../folders/own-folders";
+import { requireFolders } from "../folders/require-folders";
 import type { WorkPlace } from "../limits/binding-limits";
 import { readMemory } from "../memory/project-memory";
 import { refuse } from "../refusal";
@@ -26,7 +27,7 @@ export function ownFacts(context: RuntimeContext, coworker: Row<Coworker>, place
     coworker,
     folder,
     limits,
-    files: TOLD_FILES.map((name) => readOwnText(folder, name) ?? ""),
+    files: TOLD_FILES.map((name) => readToldFile(folder, name)),
     skillFolders: skillFolders(directory, id),
     standards: limits
       .filter(isInWords)
@@ -36,6 +37,14 @@ export function ownFacts(context: RuntimeContext, coworker: Row<Coworker>, place
           refuse("harness_feature_unavailable", "A limit's text is gone", { reason: "limits_not_compiled" }),
       ),
   };
+}
+
+function readToldFile(folder: string, name: string): string {
+  try {
+    return readOwnText(folder, name) ?? "";
+  } catch {
+    return refuse("workspace_failed", "A file of the coworker cannot be read", { reason: "unreadable_file" });
+  }
 }
 
 /** Waits until the limits of a place are worked out: anew where that had failed, or where a limit's text is gone. */
@@ -64,6 +73,7 @@ export function threadPlace(
   { user_id, organization_id }: Coworker,
 ): StartPlace {
   const { records } = context;
+  requireFolders(context, project.value.folder);
   const known = readMemory(context, project.id);
   if (!known.ok) refuse("workspace_failed", "The project's memory cannot be read", { reason: known.error });
   const secrets = context.projectSecrets.configure({ action: "list", project_id: project.id });

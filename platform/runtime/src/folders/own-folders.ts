@@ -47,13 +47,14 @@ function makeFolder(path: string): string {
   return path;
 }
 
+export const chatFolder = (directory: string, chat_id: string) => join(scratchRoot(directory), chat_id);
 export const makeChatFolder = (directory: string, chat_id: string) =>
-  makeFolder(join(scratchRoot(directory), chat_id));
+  makeFolder(chatFolder(directory, chat_id));
 
 /** The chat may not begin after all. */
 export function removeEmptyChatFolder(directory: string, chat_id: string): void {
   try {
-    rmdirSync(join(scratchRoot(directory), chat_id));
+    rmdirSync(chatFolder(directory, chat_id));
   } catch {
     // Something lies there already, or nothing ever did.
   }

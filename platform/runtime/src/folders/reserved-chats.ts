@@ -1,6 +1,7 @@
 import { newUuidV7, SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import type { RuntimeContext } from "../context";
-import { makeChatFolder } from "./own-folders";
+import { refuse } from "../refusal";
+import { chatFolder, isFolder, makeChatFolder } from "./own-folders";
 
 const CHAT_KEYS = "_chat_keys";
 
@@ -25,4 +26,20 @@ export function prepareChat(context: Pick<RuntimeContext, "records" | "now" | "d
   const chat_id = reserveChat(context, key);
   prepared.add(chat_id);
   return { chat_id, folder: makeChatFolder(context.directory, chat_id) };
+}
+
+/**
+ * The folder of the chat that begins with this key. Where somebody counts on one that is gone by now, the person is asked:
+ * something of theirs may have been in it.
+ */
+export function folderForChat(
+  context: Pick<RuntimeContext, "records" | "now" | "directory" | "sessions">,
+  key: string,
+): string {
+  const { directory, sessions } = context;
+  const chat_id = reserveChat(context, key);
+  const isGone = isPrepared(chat_id) && !isFolder(chatFolder(directory, chat_id));
+  if (isGone && !sessions.status(chat_id))
+    refuse("path_not_found", "The folder does not exist", { reason: "launch_cwd" });
+  return makeChatFolder(directory, chat_id);
 }

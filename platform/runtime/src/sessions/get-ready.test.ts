@@ -42,6 +42,8 @@ beforeAll(async () => {
   );
   const project = { version: 1, ...OWNER, name: "Plans", group_id: null, folder: plans };
   daemon.context.records.put("projects", "plans", project);
+  const ada = { version: 1, ...OWNER, name: "Ada", engine: "claude", model: null };
+  daemon.context.records.put("coworkers", "ada", ada);
 });
 afterAll(() => runtime.stop());
 beforeEach(() => {
@@ -79,12 +81,9 @@ const write = (project_id: string | null, more: object = {}, { call }: Pick<Test
 /** Sends the message as the page does; gives what the coworker says to it. */
 async function send(project_id: string | null): Promise<readonly string[]> {
   const { call } = runtime;
-  const chat = project_id === null ? await call("prepare_chat", { key }) : null;
   const about = { coworker_id: "ada", project_id, thread_id: project_id && key, title: "Hi" };
   const { session_id } = await call("spawn", {
-    cwd: chat?.folder ?? plans,
     key,
-    ...(chat && { scratch_chat_id: chat.chat_id }),
     harness: "claude",
     model: "opus",
     app_scope: SCOPE,

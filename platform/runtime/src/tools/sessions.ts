@@ -1,6 +1,7 @@
 import { ReadMessageSchema } from "@mivo/shared/runtime/protocol/session";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { waitUntil } from "@mivo/shared/values/wait-until";
+import { startWrittenChat } from "../coworkers/start-chat";
 import { refuse } from "../refusal";
 import { serveTools } from "./tool";
 
@@ -9,7 +10,10 @@ const EVENTS_PER_PAGE = 500;
 export const sessionHandlers = serveTools(sessionTools, {
   spawn: {
     description: "Start a session of a coworker, with its first message if there is one",
-    run: (request, { context }) => context.sessions.spawn(request),
+    run: ({ cwd, ...request }, { context, signal }) =>
+      cwd === undefined
+        ? startWrittenChat(context, request, signal)
+        : context.sessions.spawn({ ...request, cwd }),
   },
   get_ready: {
     description: "Have the AI app of a chat get ready while its first message is being written",

@@ -33,10 +33,10 @@ async function startChat(prompt: string) {
   const runtime = currentRuntime();
   if (!runtime) throw new Error("The Runtime is gone");
   const planner = createPersonalChatStarter(() => getCoworkers()[0] as Row<"coworkers">);
-  const request = { prompt, engine: "claude", model: null };
+  const request = { key: crypto.randomUUID(), prompt, engine: "claude", model: null };
   const [started, again] = await Promise.all([planner.run(runtime, request), planner.run(runtime, request)]);
-  expect(again).toEqual({ ...started, reused: true });
-  if (!started.ok) throw new Error(`No chat has started: ${started.kind}`);
+  if (!started.ok || !again.ok) throw new Error("No chat has started");
+  expect(again.sessionId).toBe(started.sessionId);
   chatId = started.sessionId;
   await vi.waitFor(() => expect(findChat(chatId)).toBeDefined());
   focusChat(chatId);

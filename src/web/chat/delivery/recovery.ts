@@ -3,7 +3,6 @@ import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { allowYolo } from "../../runtime/folders";
 import { waitForHarnessRetry } from "../../stores/harnesses";
-import { setSendRecovered } from "../../stores/send-queue";
 
 interface ModeBody {
   readonly mode?: SessionMode | undefined;
@@ -17,22 +16,12 @@ const isModeRefusal = ({ code }: RuntimeErrorData, { mode }: ModeBody): boolean 
 export async function runWithModeRecovery<Body extends ModeBody, Data>(
   run: Run<Body, Data>,
   body: Body,
-): Promise<{ readonly result: RuntimeCallResult<Data>; readonly recovered: boolean }> {
+): Promise<RuntimeCallResult<Data>> {
   const result = await run(body);
-  if (result.ok || !isModeRefusal(result.error, body)) return { result, recovered: false };
+  if (result.ok || !isModeRefusal(result.error, body)) return result;
   await waitForHarnessRetry();
   const retried = await run({ ...body, mode: "auto" });
   // The computer's rules may have changed since the Runtime read them.
   await allowYolo();
-  return { result: retried, recovered: retried.ok };
-}
-
-/** For a new session, whose chat then says so. */
-export async function startWithModeRecovery<
-  Body extends ModeBody,
-  Data extends { readonly session_id: string },
->(run: Run<Body, Data>, body: Body): Promise<RuntimeCallResult<Data>> {
-  const { result, recovered } = await runWithModeRecovery(run, body);
-  if (recovered && result.ok) setSendRecovered(result.data.session_id, "mode");
-  return result;
+  return retried;
 }

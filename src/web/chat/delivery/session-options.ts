@@ -1,7 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { getAppApi } from "../../stores/connection";
-import { findHarness, getHarnesses } from "../../stores/harnesses";
+import { findHarness } from "../../stores/harnesses";
 import { getSettings } from "../../stores/records";
 
 // What a session is started, resumed or written to with, by its chat, the settings and the Runtime.
@@ -18,23 +18,12 @@ export function enabledApps(candidates: readonly string[]): readonly string[] {
 /** From this level on the Runtime itself decides whether a session gets a browser. */
 const LEGACY_BROWSER_API = 136;
 
-export function legacyBrowserFlags(): boolean {
+function legacyBrowserFlags(): boolean {
   const level = getAppApi();
   return level !== null && level < LEGACY_BROWSER_API;
 }
 
-export const supportsBrowser = (harness: string): boolean => findHarness(harness)?.supports_browser === true;
+const supportsBrowser = (harness: string): boolean => findHarness(harness)?.supports_browser === true;
 
 export const browserFlag = (requested: boolean, harness: string | null): boolean =>
   requested && legacyBrowserFlags() && (harness === null || supportsBrowser(harness));
-
-/** Asks for a browser where every AI app that may get the work has one. */
-export function browserOption(harness: string | null): { readonly browser?: true } {
-  if (!legacyBrowserFlags()) return {};
-  const eligible = () =>
-    getHarnesses()
-      .filter((app) => app.routing_reason === "eligible")
-      .map(({ id }) => id);
-  const candidates = harness === null ? enabledApps(eligible()) : [harness];
-  return candidates.length > 0 && candidates.every(supportsBrowser) ? { browser: true } : {};
-}

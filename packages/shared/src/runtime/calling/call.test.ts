@@ -281,7 +281,6 @@ it.each<[tool: string, code: string, args: Record<string, unknown>, isAnswer: bo
   ["records_put", "record_version_conflict", {}, false],
   ["records_put", "forbidden", { collection: "projects" }, true],
   ["records_delete", "record_version_conflict", {}, true],
-  ["spawn", "forbidden", { skill_dirs: [] }, true],
   ["spawn", "forbidden", { cwd: "/" }, false],
   ["chat_read", "session_not_found", {}, true],
   ["chat_read", "path_not_found", {}, false],

@@ -133,16 +133,13 @@ async function callInAllowedMode(
   start: ContinuationStart,
 ): Promise<ContinuationResult> {
   let sent = start;
-  const { result } = await runWithModeRecovery(
-    async (given: ContinuationStart): Promise<ContinuationResult> => {
-      const next = fitStartToMode(given);
-      const isSaved = next.mode === sent.mode || (await savePending(chatId, next));
-      if (!isSaved || pendingRequest(chatId) !== start.request_id) return { ok: false, error: NOT_SAVED };
-      sent = next;
-      return call(client, next);
-    },
-    start,
-  );
+  const result = await runWithModeRecovery(async (given: ContinuationStart): Promise<ContinuationResult> => {
+    const next = fitStartToMode(given);
+    const isSaved = next.mode === sent.mode || (await savePending(chatId, next));
+    if (!isSaved || pendingRequest(chatId) !== start.request_id) return { ok: false, error: NOT_SAVED };
+    sent = next;
+    return call(client, next);
+  }, start);
   return result;
 }
 

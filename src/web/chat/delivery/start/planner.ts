@@ -9,11 +9,11 @@ export interface Row<T extends "chats" | "coworkers" | "projects" | "threads"> {
   readonly value: RecordValue<T>;
 }
 
-/** The first message of a new chat, and with whom the chat is. */
+/** The first message of a new chat. */
 export interface StartRequest extends ModelOptions {
   readonly prompt: string;
   /** Names the message for life: however often the start is tried, one session comes of it. */
-  readonly key?: string;
+  readonly key: string;
   readonly kind?: "brainstorm";
   /** Starts the session without its first message. */
   readonly deferPrompt?: boolean;
@@ -32,15 +32,9 @@ export interface StartRequest extends ModelOptions {
   readonly replaceMissingFolder?: () => Promise<string | null>;
 }
 
-/** Starts one chat for a message: once that has worked, every further run with it gives the same session. */
+/** Starts chats with one coworker: alone, or in a project. */
 export interface ChatStartPlanner {
   run(client: RuntimeCaller, request: StartRequest): Promise<StartResult>;
-}
-
-/** Starts chats with one coworker alone. */
-export interface PersonalChatStarter extends ChatStartPlanner {
-  /** Gets ready what the start with this key takes, while its message is still being stored. */
-  prepare(client: RuntimeCaller, key: string): void;
   /** The chat that the message with this key starts or has started; null where the Runtime does not say. */
   chatOf(client: RuntimeCaller, key: string): Promise<string | null>;
 }

@@ -11,7 +11,7 @@ import { getSessionStatus } from "../../../stores/sessions";
 import { sendToChat } from "../attempt";
 import type { SendResult } from "../outcome";
 import { chatInThread } from "../recipients";
-import { createThreadStartPlanner } from "../start/thread";
+import { startChat } from "../start/spawn";
 import { updateChatFirstMessage } from "../titles";
 import { leadsThread, rememberThreadMessage } from "./context";
 
@@ -75,8 +75,8 @@ async function deliver(threadId: string, coworkerId: string, message: Message): 
   if (chat) return sendInto(chat, message);
 
   const { key, text, personText, attachments } = message;
-  const getProject = () => findProject(project.id) ?? project;
-  const started = await createThreadStartPlanner(getProject, () => coworker, thread).run(client, {
+  const place = { coworker_id: coworkerId, project_id: project.id, thread_id: threadId };
+  const started = await startChat(client, place, {
     key,
     prompt: text,
     ...(personText !== undefined && { personText }),

@@ -8,13 +8,12 @@ import { addHardLimit } from "../../../limits/change";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { createMessage } from "../../../stores/message";
 import { saveRecord } from "../../../stores/record-write";
-import { findChat, getChats, getCoworkers, getProjects, getThreads } from "../../../stores/records";
+import { findChat, getChats, getCoworkers, getThreads } from "../../../stores/records";
 import { getSessionEvents } from "../../../stores/session-events";
 import { getSessionStatus } from "../../../stores/sessions";
 import { focusChat } from "../../../sync/session-follower";
 import { sendMessage } from "../send";
-import type { Row } from "../start/planner";
-import { createThreadStartPlanner } from "../start/thread";
+import { startChat } from "../start/spawn";
 import { passedOn } from "./passed-on";
 
 let stores: LiveStores;
@@ -64,19 +63,16 @@ const toldTo = (name: string) =>
   );
 
 it("gives a message to each teammate that it names, once, and tells the lead of it", async () => {
-  const getProject = () => getProjects()[0] as Row<"projects">;
-  const getLead = () => getCoworkers().find(({ id }) => id === "Ada") as Row<"coworkers">;
-  const request = { prompt: "say hello", engine: "claude", model: null };
-  const started = await createThreadStartPlanner(getProject, getLead).run(
+  const key = crypto.randomUUID();
+  const started = await startChat(
     currentRuntime() as RuntimeCaller,
-    request,
+    { coworker_id: "Ada", project_id: projectId, thread_id: key },
+    { key, prompt: "say hello", engine: "claude", model: null },
   );
   if (!started.ok) throw new Error(JSON.stringify(started));
   const chatId = started.sessionId;
   await vi.waitFor(() => expect(findChat(chatId)).toBeDefined());
-  await vi.waitFor(() =>
-    expect(getThreads()).toMatchObject([{ id: started.threadId, value: { title: "say hello" } }]),
-  );
+  await vi.waitFor(() => expect(getThreads()).toMatchObject([{ id: key, value: { title: "say hello" } }]));
   await isAtRest("Ada");
 
   const write = (from: string, text: string, ...mentions: readonly string[]) =>

@@ -1,8 +1,9 @@
 import { z } from "zod";
 import { LOCALES } from "../../../i18n/locales";
 import { UploadedReferenceSchema } from "../../../records/attachment";
+import type { ReadonlyDeep } from "../../../values/readonly-deep";
 import { SessionModeSchema, type SessionState } from "../enums";
-import { isOwnershipRefusal, type RuntimeErrorData, resumeRefusalReason } from "../errors";
+import { isCwdMissing, isOwnershipRefusal, type RuntimeErrorData, resumeRefusalReason } from "../errors";
 import { EventsOutputSchema } from "../event-list";
 import { ModelTierSchema, SteeringSchema } from "../harness";
 import { HeldSendShape } from "../held-send";
@@ -120,7 +121,8 @@ export const sessionTools = defineTools({
   spawn: {
     input: () =>
       z.object({
-        cwd: z.string().min(1).max(4096),
+        /** Left out for a chat of which the Runtime finds out by itself where it works and what its coworker is told. */
+        cwd: z.string().min(1).max(4096).optional(),
         key: z.string().min(1).max(256).optional(),
         /** The chat that `prepare_chat` made a folder for. */
         scratch_chat_id: SessionIdSchema.optional(),
@@ -149,8 +151,8 @@ export const sessionTools = defineTools({
     message: "first",
     accountScope: "start",
     timed: true,
-    /** Then it starts without the folders of its skills. */
-    refusalsThatAnswer: (_, { field }) => field?.split(".")[0] === "skill_dirs",
+    /** The person has moved or removed the folder, and says where to go on. */
+    refusalsThatAnswer: (error) => isCwdMissing(error) || error.details?.reason === "launch_cwd",
   },
   /**
    * Has the AI app of a chat get ready whose first message is still being written. Nobody hears where that cannot be: the
@@ -301,8 +303,10 @@ export const sessionTools = defineTools({
 export type SpawnArguments = ToolArgumentsOf<typeof sessionTools.spawn>;
 export type GetReadyRequest = ToolInput<typeof sessionTools.get_ready>;
 /** The same as the Runtime reads it. */
-export type SpawnRequest = ToolInput<typeof sessionTools.spawn>;
+export type SpawnInput = ReadonlyDeep<ToolInput<typeof sessionTools.spawn>>;
+/** It is known where the session works. */
+export type SpawnRequest = SpawnInput & { readonly cwd: string };
 export type FirstDelivery = NonNullable<SpawnRequest["first_delivery"]>;
-export type MessageRequest = ToolInput<typeof sessionTools.steer>;
+export type MessageRequest = ReadonlyDeep<ToolInput<typeof sessionTools.steer>>;
 export type SendOutcome = ToolOutput<typeof sessionTools.send>;
 export type SendAnswer = ToolAnswer<typeof sessionTools.send>;
