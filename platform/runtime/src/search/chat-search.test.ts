@@ -117,6 +117,13 @@ it("finds nothing that Mivo or another coworker wrote, in logs of earlier versio
   expect(found).toEqual([chats[4], chats[3]]);
 });
 
+it("lists a message to several teammates once", async () => {
+  for (const coworker_id of ["ada", "bob"])
+    addChat("Boat", { coworker_id, thread_id: "t" }, asked("Paint the gunwale", { key: "gunwale" }));
+  expect(await searchAll("gunwale")).toHaveLength(1);
+  expect(await searchAll("gunwale", { coworker_id: "ada" })).toHaveLength(1);
+});
+
 it("pages through all that it finds, the newest first, each once", async () => {
   const many = Array.from({ length: 45 }, (_, index) => text(`pebble number ${index}`));
   const id = addChat("Pebbles", {}, ...many);

@@ -58,14 +58,20 @@ export function createChatSearch(context: RuntimeContext): ChatSearch {
     "SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND seq = ?",
   );
 
+  /** Null also for a message to several that is listed already: each of them has it in their own chat. */
   function messageEntry(
     { session_id, seq }: FoundMessage,
     terms: SearchTerms,
+    listed: Set<string>,
   ): Pick<ChatSearchEntry, "at" | "snippet"> | null {
     const row = event.get(session_id, seq);
     if (!row) return null;
-    const said = saidIn(readEvent(session_id, row));
+    const found = readEvent(session_id, row);
+    const said = saidIn(found);
     const part = said && snippetOf(said.text, terms);
+    const key = part && found.type === "user_message" ? found.payload.key : undefined;
+    if (key !== undefined && listed.has(key)) return null;
+    if (key !== undefined) listed.add(key);
     return (
       part && { at: row.at, snippet: { session_id, seq, ...part, source: messageSource(session_id, seq) } }
     );
@@ -131,12 +137,13 @@ export function createChatSearch(context: RuntimeContext): ChatSearch {
 
     function readMessages(from: number): Place | null {
       let before = from;
+      const listed = new Set<string>();
       for (let count = 0; count < MESSAGES_PER_PAGE; count += MESSAGES_AT_ONCE) {
         const messages = index.find(terms, before, MESSAGES_AT_ONCE);
         for (const message of messages) {
           before = message.place;
           const found = wanted(message.chat_id);
-          const own = found && messageEntry(message, terms);
+          const own = found && messageEntry(message, terms, listed);
           if (!own) continue;
           entries.push({ ...found.entry, ...own, source: own.snippet?.source ?? null });
           if (entries.length === ENTRIES_PER_PAGE) return { messages: before };
