@@ -372,7 +372,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       context.notices.publish({ type: "tools" });
       return picks;
     },
-    async route({ harness, among = ENGINE_IDS, requires, scope }) {
+    async route({ harness, among = ENGINE_IDS, requires, scope, isPatient = false }) {
       const named = harness === null ? null : idOf(harness);
       const ids = named === null ? among.map(idOf) : [named];
       const earlier = ids.filter(probes.hasAnswered);
@@ -398,7 +398,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       if (chosen) return { harness: chosen.id, reason: named === null ? "eligible" : "explicit", candidates };
       const reason = named === null ? null : candidates[0]?.reason;
       // A used-up quota does not keep a chat from starting: its first message waits.
-      if (named !== null && reason === "rate_limited")
+      if (named !== null && reason && (reason === "rate_limited" || (isPatient && TOLD_AT_WORK.has(reason))))
         return { harness: named, reason: "explicit", candidates };
       if (reason === "not_installed")
         refuse("harness_not_installed", "The AI app is not installed", {
@@ -446,6 +446,9 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     },
   };
 }
+
+/** What an AI app itself tells as soon as it is to work. */
+const TOLD_AT_WORK: ReadonlySet<string> = new Set<RoutingReason>(["unhealthy", "not_logged_in"]);
 
 function reasonOf(
   { path, canSpeak, isHealthy, signedIn }: Probe,

@@ -15,6 +15,8 @@ interface HarnessWish {
   readonly requires: readonly Capability[];
   /** The account in whose name it works, if one is signed in. */
   readonly scope?: string | undefined;
+  /** The chat is to begin also where its AI app cannot work yet, and then tells why. */
+  readonly isPatient?: boolean;
 }
 
 /** A conversation that someone had with an AI app, wherever it was started. */

@@ -3,15 +3,10 @@ import { joinStops } from "@mivo/shared/stores/join-stops";
 import { currentRuntime, onRuntimeChange } from "../../../stores/current-runtime";
 import { type Draft, referencesOf, uploadsOfDraft } from "../../../stores/draft";
 import { appendToDraft, currentDraft, draftIds } from "../../../stores/drafts";
-import { findHarness, subscribeHarnesses } from "../../../stores/harnesses";
 import { subscribeLoadedTables, tablesLoaded } from "../../../stores/loaded";
 import { createMessage, findMessage, type Message } from "../../../stores/message";
-import { findChat, findCoworker, subscribeChats } from "../../../stores/records";
-import { getSessionStatus, subscribeSessionStatuses } from "../../../stores/sessions";
-import type { OwedMessage } from "../../transcript/model/timeline";
-import { chatInThread } from "../recipients";
+import { findChat } from "../../../stores/records";
 import { sendMessage } from "../send";
-import { owedMessages } from "./owed";
 
 /** The message that an earlier page had sent; null where that was lost before it was stored whole. */
 function messageOf(draftId: string, draft: Draft): Message | null {
@@ -41,43 +36,15 @@ function sendWhatIsLeft(): void {
   }
 }
 
-/** All that can keep somebody from taking a message; another text once that has changed. */
-const situationOf = (chatId: string, { to }: OwedMessage): string =>
-  to
-    .map(({ coworkerId }) => {
-      const chat = chatInThread(findChat(chatId)?.value.thread_id ?? "", coworkerId)?.value;
-      const status = getSessionStatus(chat?.active_session_id ?? "");
-      const app = findHarness(status?.harness ?? findCoworker(coworkerId)?.value.engine);
-      return [app?.routing_reason, status?.state, status?.pending?.length].join();
-    })
-    .join("; ");
-
-/** Sends what is owed as soon as they can take it who lack it, until the returned function is called. */
+/** Goes on, once all is there that tells how, with what was sent before; until the returned function is called. */
 export function followOwedMessages(): () => void {
-  const situations = new WeakMap<OwedMessage, string>();
   let isLeftSent = false;
-
-  function sendWherePossible(chatId: string, owed: OwedMessage): void {
-    const now = situationOf(chatId, owed);
-    const before = situations.get(owed) ?? now;
-    situations.set(owed, now);
-    const message = findMessage(owed.message.key);
-    if (owed.refusal && before !== now && message) void sendMessage(chatId, message);
-  }
   function look(): void {
-    if (!currentRuntime() || !tablesLoaded(["drafts", "chats", "threads", "projects", "coworkers"])) return;
-    if (!isLeftSent) sendWhatIsLeft();
+    if (isLeftSent || !currentRuntime()) return;
+    if (!tablesLoaded(["drafts", "chats", "threads", "projects", "coworkers"])) return;
     isLeftSent = true;
-    for (const [chatId, owed] of owedMessages.getSnapshot())
-      for (const one of owed) sendWherePossible(chatId, one);
+    sendWhatIsLeft();
   }
   look();
-  return joinStops([
-    owedMessages.subscribe(look),
-    onRuntimeChange(look),
-    subscribeHarnesses(look),
-    subscribeChats(look),
-    subscribeSessionStatuses(look),
-    subscribeLoadedTables(look),
-  ]);
+  return joinStops([onRuntimeChange(look), subscribeLoadedTables(look)]);
 }
