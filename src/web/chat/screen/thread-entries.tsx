@@ -259,7 +259,8 @@ function OwedNote({ entry, items: { text, locked }, onTakeBack }: OwedNoteProps)
       )
     );
   const sent = findMessage(message.key);
-  const { title, action } = commandErrorBanner(text, refusal, { agent });
+  const { title, action, extra } = commandErrorBanner(text, refusal, { agent, sessionId: chatId });
+  const remedy = action ?? extra;
   const link = (track: MessageKey, label: string, onClick: () => void) => (
     <BaseButton track={track} onClick={onClick} className={`mivo-touch ${LINK_BUTTON_CLASSES}`}>
       {label}
@@ -268,7 +269,7 @@ function OwedNote({ entry, items: { text, locked }, onTakeBack }: OwedNoteProps)
   return (
     <div className={UNDER_MESSAGE_CLASS}>
       <p role="status">{`${text("chat.thread.notSent", { agent })} · ${title}`}</p>
-      {action && link(action.track, action.label, action.onClick)}
+      {remedy && link(remedy.track, remedy.label, remedy.onClick)}
       {sent && !locked && (
         <>
           {link("chat.sendAgain.action", text("chat.sendAgain.action"), () => void sendMessage(chatId, sent))}
