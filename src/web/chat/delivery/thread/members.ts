@@ -2,6 +2,7 @@ import type { Chat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { NO_ANSWER, toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { StartFailure } from "../../../coworkers/start-result";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { onAppDataReset } from "../../../stores/lifecycle";
 import type { Message } from "../../../stores/message";
@@ -21,7 +22,18 @@ const NOT_DELIVERED: RuntimeErrorData = {
   code: "internal_error",
   message: "Thread message could not be delivered",
 };
+const FOLDER_MISSING: RuntimeErrorData = {
+  code: "invalid_params",
+  message: "The project's folder does not exist",
+  details: { reason: "cwd_missing" },
+};
 const failure = (error: RuntimeErrorData): SendResult => ({ ok: false, error });
+
+/** Why a coworker could not join, as others in the thread would say it. */
+function refusalOf(start: StartFailure): RuntimeErrorData {
+  if (start.kind === "runtime") return start.error;
+  return start.kind === "folder" && start.reason === "cwd_missing" ? FOLDER_MISSING : NOT_DELIVERED;
+}
 
 /** By thread and coworker: the message that is on its way to them. The next one must not start a second chat. */
 const latest = new Map<string, Promise<unknown>>();
@@ -84,7 +96,7 @@ async function deliver(threadId: string, coworkerId: string, message: Message): 
     engine: coworker.value.engine,
     model: coworker.value.model,
   });
-  if (!started.ok) return failure(started.kind === "runtime" ? started.error : NOT_DELIVERED);
+  if (!started.ok) return failure(refusalOf(started));
   if (!findChat(started.sessionId)) await rereadRecord("chats", started.sessionId);
   return { ok: true };
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
@@ -110,6 +110,14 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   focusChat(chatId);
   await vi.waitFor(() => expect(toldTo("Ada").at(-1)).toMatch(/say it to me[\s\S]*say to you$/));
   expect(passedOn.get(bo)).toMatchObject([{ names: ["Ada"], leadChatId: chatId }]);
+
+  // Nobody can work without the folder, and whoever has yet to join says the same.
+  const plans = join(home, "plans");
+  renameSync(plans, `${plans} away`);
+  expect(await write(chatId, "say where", "Bo", "Ed")).toMatchObject({
+    error: { details: { reason: "cwd_missing", coworker_ids: ["Bo", "Ed"] } },
+  });
+  renameSync(`${plans} away`, plans);
 
   // The second one waits while the first is on its way.
   const toEd = (words: string) => write(chatId, words, "Ed");
