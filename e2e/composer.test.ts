@@ -82,6 +82,15 @@ it("mentions coworkers by keyboard alone, and only sends once the list is closed
   expect(await sent.textContent()).toBe("Please Ask @Anabel and @Bo  → anabel,bo");
 });
 
+it("mentions whose whole name is typed, whoever else has that in theirs", async () => {
+  const field = fieldIn("composer-thread");
+  await field.fill("");
+  await page.keyboard.type("@bel");
+  expect(await page.getByRole("option").allTextContents()).toEqual(["AAnabel", "BBel"]);
+  await page.keyboard.press("Enter");
+  expect(await field.inputValue()).toBe("@Bel ");
+});
+
 const quoteButton = () => page.getByRole("button", { name: "Quote in reply" });
 
 it("leads from answer to answer and through their text by keyboard", async () => {

@@ -114,7 +114,7 @@ function ModeMenu() {
   );
 }
 
-const coworkers = ["Ana", "Bo", "Anabel", "Chiara"].map((name): Coworker => {
+const coworkers = ["Ana", "Bo", "Anabel", "Bel", "Chiara"].map((name): Coworker => {
   const value = CoworkerSchema.parse({
     version: 1,
     organization_id: null,

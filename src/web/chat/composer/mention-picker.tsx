@@ -59,24 +59,25 @@ export function MentionPicker({
   const field = useRef<HTMLTextAreaElement | null>(null);
   const [caret, setCaret] = useState(value.length);
   const [isDismissed, setDismissed] = useState(false);
-  /** Whom the list offers first, until it is another person's turn by key, pointer or letter. */
+  /** Whom Enter takes; null until the list has somebody for what is typed now. */
   const [activeId, setActiveId] = useState<string | null>(null);
   const caretAfterChoice = useRef<number | null>(null);
 
   const query =
     disabled || isDismissed ? null : mentionQueryAt(value, caret, stillNamed(value, chosen, coworkers));
   const wanted = query?.query.toLocaleLowerCase(locale) ?? "";
-  const found = query
-    ? coworkers.filter((coworker) => coworker.value.name.toLocaleLowerCase(locale).includes(wanted))
-    : [];
+  const nameOf = ({ value: { name } }: Coworker) => name.toLocaleLowerCase(locale);
+  const found = query ? coworkers.filter((coworker) => nameOf(coworker).includes(wanted)) : [];
   const isMember = ({ id }: Coworker) => memberIds.includes(id);
   const groups = [
     { heading: text("newChat.inThread"), members: found.filter(isMember) },
     { heading: text("newChat.bringIntoThread"), members: found.filter((one) => !isMember(one)) },
   ].filter(({ members }) => members.length > 0);
   const options = groups.flatMap(({ members }) => members);
+  // Whoever types all of "Ana" does not mean Diana.
+  const first = options.find((option) => nameOf(option) === wanted) ?? options[0];
   // Whoever joins, leaves or gets another name meanwhile: Enter never takes somebody else than the person saw.
-  const active = activeId === null ? options[0] : options.find(({ id }) => id === activeId);
+  const active = activeId === null ? first : options.find(({ id }) => id === activeId);
   if (activeId === null && active) setActiveId(active.id);
   const optionId = ({ id }: Coworker) => `${listId}-${id}`;
 
