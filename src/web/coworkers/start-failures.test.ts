@@ -1,8 +1,9 @@
 import { activityBreadcrumbs } from "@mivo/shared/report/activity";
 import { type HandledContext, installHandledReporter } from "@mivo/shared/report/handled";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { expect, it, vi } from "vitest";
 import { setBridgeSource } from "../device/bridge";
-import { reportFailedResult } from "./start-failures";
+import { reportFailedResult, startFailureOf } from "./start-failures";
 import type { StartFailure } from "./start-result";
 
 const skillFailure = (code: "path_not_found" | "forbidden", reason: string) => ({
@@ -10,6 +11,17 @@ const skillFailure = (code: "path_not_found" | "forbidden", reason: string) => (
   skillReadRuntimeVersion: "1.2.3",
 });
 const folder = { ok: false, kind: "folder", error: "unreadable" } as const;
+
+const CWD_MISSING = { kind: "folder", reason: "cwd_missing" };
+it.each<[RuntimeErrorData["code"], string | undefined, object]>([
+  ["invalid_params", "cwd_missing", CWD_MISSING],
+  ["path_not_found", "launch_cwd", { ...CWD_MISSING, skillReadError: { code: "path_not_found" } }],
+  ["path_not_found", undefined, { kind: "data" }],
+  ["workspace_failed", undefined, { kind: "files" }],
+  ["login_required", undefined, { kind: "runtime", error: { code: "login_required" } }],
+])("tells from the refusal %s (%s) why no chat has started", (code, reason, failure) => {
+  expect(startFailureOf({ code, message: "No", details: { reason } })).toMatchObject(failure);
+});
 
 it.each<[string, StartFailure, string, Partial<HandledContext> | null]>([
   [

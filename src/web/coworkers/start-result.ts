@@ -17,7 +17,7 @@ export type StartFailure = { readonly ok: false } & (
     readonly skillReadRuntimeVersion?: string;
   };
 
-export interface StartedChat {
+interface StartedChat {
   readonly ok: true;
   readonly sessionId: string;
   /** The session was there already: an earlier try had started it. */

@@ -42,10 +42,7 @@ const LIMITS_NOT_READY: RuntimeErrorData = {
 };
 
 /** Waits until all limits of the place are worked out, which is tried once more where it had failed; null then. */
-export async function limitsRefusal(
-  scope: LimitScope,
-  signal?: AbortSignal,
-): Promise<RuntimeErrorData | null> {
+async function limitsRefusal(scope: LimitScope, signal?: AbortSignal): Promise<RuntimeErrorData | null> {
   if (!(await limitsLoaded(signal))) return currentRuntime() ? LIMITS_NOT_READY : NO_ANSWER;
   const compiled = uncompiledLimits(scope).map((limit) => compileLimit(limit, scope.coworkerId));
   await untilAborted(Promise.all(compiled), signal);

@@ -21,7 +21,7 @@ export interface FirstMessage {
 }
 
 /** With whom a chat is to begin, where, and with what. */
-export interface ChatRequest {
+interface RequestedChat {
   readonly coworker_id: string;
   readonly project_id: string | null;
   /** The thread of the project that the coworker joins; the key, where the message begins one. */
@@ -36,7 +36,7 @@ export interface ChatRequest {
 }
 
 /** The call that has the chat begin. */
-export function chatRequest({ key, message, engine, model, options = {}, ...place }: ChatRequest) {
+export function chatRequest({ key, message, engine, model, options = {}, ...place }: RequestedChat) {
   const { text, personText, title, kind, isAppOwned, taskId, attachments } = message;
   const { effort_level, context_size, fast } = options;
   return {

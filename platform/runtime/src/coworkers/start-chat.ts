@@ -9,13 +9,14 @@ import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { SpawnOutput } from "@mivo/shared/runtime/protocol/session";
 import {
   type FirstDelivery,
+  MAX_MESSAGE_LENGTH,
   type SpawnInput,
   sessionTools,
 } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { noteClientView, personSideOf } from "../account/person-side";
 import type { RuntimeContext } from "../context";
 import { uuidFrom } from "../derived-id";
-import { folderForChat } from "../folders/reserved-chats";
+import { prepareChat, requirePrepared } from "../folders/reserved-chats";
 import { syncProviderOf } from "../folders/sync-folders";
 import type { WorkPlace } from "../limits/binding-limits";
 import { obstacleFor } from "../limits/limits-fence";
@@ -72,6 +73,7 @@ export async function startWrittenChat(
   await limitsReady(context, place, signal);
   const obstacle = context.limits.obstacleIn(place);
   if (obstacle !== null) refuseForLimits(obstacle);
+  if (project_id === null) requirePrepared(context, key);
   return begin(
     context,
     { ...request, first_delivery, key: spawnKeyOf(context, key, first_delivery) },
@@ -181,8 +183,10 @@ function begin(
     place:
       project && thread_id !== null
         ? threadPlace(context, project, thread_id, coworker.value)
-        : folderPlace(folder ?? project?.value.folder ?? folderForChat(context, key), project_id),
+        : folderPlace(folder ?? project?.value.folder ?? prepareChat(context, key).folder, project_id),
   });
+  if (terms.instructions.length > MAX_MESSAGE_LENGTH)
+    refuse("workspace_failed", "The coworker's files are longer than it can be told", { coworker_id });
   return sessions.spawn(
     {
       ...request,

@@ -16,8 +16,10 @@ beforeAll(async () => {
   const { records, directory } = runtime.daemon.context;
   const put = (collection: string, id: string, value: object) =>
     records.put(collection, id, { ...owner, ...value });
-  for (const id of ["ana", "bo", "cy"]) put("coworkers", id, { name: id, engine: "claude", model: null });
+  for (const id of ["ana", "bo", "cy", "eve"])
+    put("coworkers", id, { name: id, engine: "claude", model: null });
   writeFileSync(join(makeCoworkerFolder(directory, "ana"), "AGENTS.md"), "Ana likes tables");
+  writeFileSync(join(makeCoworkerFolder(directory, "eve"), "memory.md"), "x".repeat(1_000_000));
   const folders = { plans: runtime.home, gone: join(runtime.home, "gone"), foreign: tmpdir() };
   for (const [id, folder] of Object.entries(folders))
     put("projects", id, { name: id, group_id: null, folder, archived: false });
@@ -86,6 +88,7 @@ it.each<[string, Partial<Place>, object]>([
     { project_id: "plans", thread_id: crypto.randomUUID() },
     { code: "path_not_found" },
   ],
+  ["coworker would be told more than anybody reads", { coworker_id: "eve" }, { code: "workspace_failed" }],
   ["project has been removed", { project_id: "none" }, { code: "path_not_found" }],
 ])("does not begin where the %s", async (_, change, refusal) => {
   const key = crypto.randomUUID();

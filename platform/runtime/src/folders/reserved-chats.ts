@@ -28,18 +28,13 @@ export function prepareChat(context: Pick<RuntimeContext, "records" | "now" | "d
   return { chat_id, folder: makeChatFolder(context.directory, chat_id) };
 }
 
-/**
- * The folder of the chat that begins with this key. Where somebody counts on one that is gone by now, the person is asked:
- * something of theirs may have been in it.
- */
-export function folderForChat(
-  context: Pick<RuntimeContext, "records" | "now" | "directory" | "sessions">,
+/** Refuses where the folder is gone that somebody counts on: the person says whether the chat is to begin in a new one. */
+export function requirePrepared(
+  context: Pick<RuntimeContext, "records" | "directory" | "sessions">,
   key: string,
-): string {
-  const { directory, sessions } = context;
-  const chat_id = reserveChat(context, key);
-  const isGone = isPrepared(chat_id) && !isFolder(chatFolder(directory, chat_id));
-  if (isGone && !sessions.status(chat_id))
+): void {
+  const id = reservedChat(context, key);
+  if (id === null || !isPrepared(id) || isFolder(chatFolder(context.directory, id))) return;
+  if (!context.sessions.status(id))
     refuse("path_not_found", "The folder does not exist", { reason: "launch_cwd" });
-  return makeChatFolder(directory, chat_id);
 }
