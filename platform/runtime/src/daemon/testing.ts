@@ -94,7 +94,7 @@ export async function startTestRuntime(options: TestRuntimeOptions = {}): Promis
     pid,
     async stop() {
       await run("daemon", "stop");
-      if (options.directory === undefined) await rm(directory, { recursive: true, force: true });
+      if (options.directory === undefined) await removeFolder(directory);
     },
     kill() {
       // By now its id may be that of another test's program.
@@ -102,6 +102,10 @@ export async function startTestRuntime(options: TestRuntimeOptions = {}): Promis
     },
   };
 }
+
+/** Removes the folder of a daemon that has ended. What that had started may still write there: then this begins anew. */
+export const removeFolder = (folder: string): Promise<void> =>
+  rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 
 /** Lets coworkers work in a folder, as if the person had chosen it. */
 export function chooseFolder(directory: string, folder: string): void {
@@ -171,7 +175,7 @@ export async function startTestDaemon({ environment, now }: TestDaemonOptions = 
     async stop() {
       client.close();
       await daemon.stop();
-      rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+      await removeFolder(home);
     },
   };
 }

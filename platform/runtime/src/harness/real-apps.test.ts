@@ -1,5 +1,4 @@
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import type { ConnectorEntry, ConnectorToggle } from "@mivo/shared/connectors/store";
@@ -10,7 +9,7 @@ import { type ModelServer, startModelServer } from "../../../ai-apps/src/model-s
 import { REAL_APP_COMMANDS, REAL_APPS, type RealApp, TRIED_APPS } from "../../../ai-apps/src/real-apps";
 import { buildGreeterCommand } from "../connectors/testing";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient, type TestClient } from "../daemon/testing";
+import { connectClient, removeFolder, type TestClient } from "../daemon/testing";
 
 // What a person's own AI apps have to do.
 
@@ -112,8 +111,7 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
   afterAll(async () => {
     await daemon.stop();
     await model.close();
-    // An app's own helpers may still be writing: this begins anew then, unlike its brother that blocks.
-    await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+    await removeFolder(home);
   });
 
   it("is found ready, and answers", async () => {
