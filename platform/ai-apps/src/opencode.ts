@@ -1,3 +1,5 @@
+import { createHash } from "node:crypto";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 /** The environment in which OpenCode keeps everything in a folder and knows one model: the one at an address. */
@@ -25,4 +27,14 @@ export function openCodeEnvironment(folder: string, modelUrl: string): Readonly<
     XDG_STATE_HOME: join(folder, "state"),
     XDG_CACHE_HOME: join(folder, "cache"),
   };
+}
+
+/** Leaves there what an OpenCode leaves that was ended while it looked for packages. */
+export function leaveLocked(folder: string): void {
+  const key = createHash("sha1")
+    .update(`npm-install:${join(folder, "config", "opencode")}`)
+    .digest("hex");
+  const lock = join(folder, "state", "opencode", "locks", `${key}.lock`);
+  mkdirSync(lock, { recursive: true });
+  writeFileSync(join(lock, "heartbeat"), "");
 }

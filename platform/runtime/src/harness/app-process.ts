@@ -73,8 +73,8 @@ export async function startApp(app: AiApp, launch: AppLaunch): Promise<AppProces
   const gate = (launch.gate && app.gate?.(launch.gate, launch.env)) ?? {};
   const gated = { ...launch.env, ...gate.env };
   const makeBeside = await app.beside?.();
-  const beside =
-    (await makeBeside?.({ cwd, connectors, gate: launch.gate, withheld: namesBeyond(common, gated) })) ?? {};
+  const withheld = namesBeyond(common, gated);
+  const beside = (await makeBeside?.({ cwd, connectors, gate: launch.gate, env: gated, withheld })) ?? {};
   const env = { ...gated, ...beside.env };
   const child = startChild(path, [...args, ...(gate.args ?? []), ...(beside.args ?? [])], {
     cwd,

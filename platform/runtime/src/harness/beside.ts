@@ -1,4 +1,5 @@
 import type { AgentStart, AskedCall, PermissionDecision, PermissionQuestion } from "./agent";
+import type { Environment } from "./environment";
 
 /** What an app is given for one session where the protocol has no way for it. */
 export interface Beside {
@@ -19,6 +20,7 @@ export interface Beside {
 }
 
 export interface BesideStart extends Pick<AgentStart, "cwd" | "connectors" | "gate"> {
+  readonly env: Environment;
   /** The names in the app's environment whose values no connector gets. */
   readonly withheld: readonly string[];
 }

@@ -24,8 +24,8 @@ import { catalogueOf } from "./catalogue";
 import { coworkerEnvironment, type Environment, findCommand, folderForLooks, LOOKS } from "./environment";
 import { within } from "./fence";
 import type { Harnesses, PastWork, PlanUsage } from "./harnesses";
-import { lookVariables } from "./opencode-looks";
 import { providerVariables } from "./opencode-providers";
+import { makeState } from "./opencode-state";
 import type { Probe } from "./probe";
 import { createProbes } from "./probes";
 import type { LaunchCommand } from "./protocol";
@@ -216,13 +216,6 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     };
   }
 
-  /** The same for a process that ends as soon as it has answered. */
-  function launchForLook(id: EngineId): LaunchCommand | null {
-    const launch = launchOf(id);
-    if (!launch || id !== "opencode") return launch;
-    return { ...launch, env: { ...launch.env, ...lookVariables(context.directory, environment) } };
-  }
-
   /** The command as it runs for one start. */
   function commandFor(
     id: EngineId,
@@ -275,7 +268,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     try {
       agent = await openWith(
         id,
-        launchForLook(id),
+        launchOf(id),
         {
           cwd,
           mode: "auto" as const,
@@ -423,14 +416,14 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     },
     async pastWork() {
       const works = ENGINE_IDS.map(async (harness) => {
-        const launch = launchForLook(harness);
+        const launch = launchOf(harness);
+        if (!launch) return [];
         const { listConversations } = await import("./protocol");
-        const conversations = launch
-          ? await listConversations(
-              within(await context.fenceForLooks(), launch),
-              folderForLooks(environment),
-            )
-          : [];
+        const state = harness === "opencode" ? makeState(environment) : null;
+        const command = { ...launch, env: { ...launch.env, ...state?.env } };
+        const fence = await context.fenceForLooks();
+        const conversations = await listConversations(within(fence, command), folderForLooks(environment));
+        state?.remove();
         return conversations.map(({ cwd, updatedAt }): PastWork => {
           const at = Date.parse(updatedAt ?? "");
           return { harness, cwd, at: Number.isNaN(at) ? null : at };

@@ -226,6 +226,7 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
 
   it("knows after a restart what it was about", async () => {
     await daemon.stop();
+    app.leaveUnfinished?.(join(home, "in"));
     await start(environmentOf(true));
     await call("resume", { session_id });
     const types = (await say("good evening")).map(({ type }) => type);
