@@ -64,7 +64,10 @@ export const submodulesIn = (kept: string): readonly string[] =>
 
 function listedIn(path: string): readonly string[] {
   try {
-    const { mtimeMs, ctimeMs, size } = statSync(path);
+    const found = statSync(path);
+    // To read a pipe would take for ever.
+    if (!found.isFile()) return [];
+    const { mtimeMs, ctimeMs, size } = found;
     const state = JSON.stringify([mtimeMs, ctimeMs, size]);
     const before = known.get(path);
     if (before?.state === state) return before.names;

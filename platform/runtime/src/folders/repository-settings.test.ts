@@ -60,6 +60,11 @@ it.each([
     '[filter "lfs"]\n\tclean = git-lfs clean -- %f; x',
     "; x",
   ],
+  [
+    "a line that goes on in what looks like the next",
+    "[core]\n\texcludesfile = a\\\n[status]\n\tfsmonitor = x",
+    "a\\",
+  ],
   ["files elsewhere", "[core]\n\tworktree = ../../..", "worktree"],
   ["further settings", '[includeIf "onbranch:main"]\n\tpath = ../x', "path = ../x"],
   ["a setting that nobody knows yet", "[core]\n\tfuture = x", "future = x"],
@@ -76,7 +81,10 @@ it("finds settings wherever git does", () => {
   place(join(home, "shared/.git/commondir"), "../../elsewhere\n");
   for (const name of ["HEAD", "objects/x", "refs/x", ".git/x"]) place(join(home, "bare", name), "");
   place(join(home, "bare/config"), evil);
-  for (const name of ["named", "shared", "bare"]) expect(doubtsIn(join(home, name))).toHaveLength(1);
+  for (const [name, text] of Object.entries({ HEAD: "", commondir: "../elsewhere\n" }))
+    place(join(home, "bare and shared", name), text);
+  for (const name of ["named", "shared", "bare", "bare and shared"])
+    expect(doubtsIn(join(home, name))).toHaveLength(1);
 });
 
 it("keeps git from all that a repository has it run, while it goes on working", () => {

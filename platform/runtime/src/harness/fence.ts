@@ -1,7 +1,7 @@
 import { mkdirSync, realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { FENCE_START, findFenceObstacle } from "@mivo/node/fence";
-import { repositoryTop } from "../folders/repository";
+import { repositoriesAround } from "../folders/repository";
 import { keptFor, variablesAgainst } from "../folders/repository-settings";
 import { isWithin } from "../folders/work-folders";
 import type { FencedFolder } from "../permissions/fenced-folders";
@@ -230,11 +230,19 @@ async function isKnownToGit(
   path: string,
   hooks: string,
 ): Promise<boolean> {
-  const top = repositoryTop(dirname(path));
-  if (top === null) return false;
+  const tops = repositoriesAround(dirname(path));
+  const [top] = tops;
+  if (top === undefined) return false;
   const look = 'git ls-files -- "$1" && git log --all --format=%h -n 1 -- "$1"';
   const end = await runToEnd(program, [...words, "sh", "-c", look, "sh", path], {
-    env: { PATH: "/usr/bin:/bin", GIT_OPTIONAL_LOCKS: "0", ...variablesAgainst(keptFor(top), hooks) },
+    env: {
+      PATH: "/usr/bin:/bin",
+      GIT_OPTIONAL_LOCKS: "0",
+      ...variablesAgainst(
+        tops.flatMap((one) => keptFor(one)),
+        hooks,
+      ),
+    },
     cwd: top,
     timeoutMs: GIT_MS,
   });

@@ -39,6 +39,8 @@ for (const [name, settings] of Object.entries({
   writeFileSync(join(cwd, name, "config"), settings);
 }
 writeFileSync(join(cwd, "hooked/.git/hooks/post-index-change"), "id");
+// That is none to git, which goes on to the folder above.
+mkdirSync(join(cwd, "made/half/.git/objects"), { recursive: true });
 
 function isUnasked(command: string): boolean {
   const effects = effectsOf({ tool: "Bash", input: { command }, cwd, served: null }, { HOME: home });
@@ -86,6 +88,8 @@ it("asks about every line that could do more, or follow a link out of there", ()
     "grep -R x way",
     "ls -LR way",
     "tree -l way",
+    "tree -Io x a.txt",
+    "sort -o - a.txt",
     "cat src/gone",
     "grep -r x .*",
     // That is the file which it reads.
@@ -113,6 +117,7 @@ it("asks about every line that could do more, or follow a link out of there", ()
     "find s/x/ -exec sed {} a.txt \\;",
     "git -C ../strange status",
     "git -C made status",
+    "git -C made/half status",
     "git -C hooked status",
     "git -C repository log -p",
     "git -C repository log --output=x",

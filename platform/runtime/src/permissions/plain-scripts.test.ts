@@ -50,6 +50,7 @@ const AWK = {
   ],
   mighty: [
     'BEGIN{system("id")}',
+    'BEGIN{system\\\n("id")}',
     'BEGIN{"id"|getline x}',
     'BEGIN{while((getline l < "../x")>0) print l}',
     '{print > "x"}',

@@ -69,7 +69,9 @@ const MIGHTY_AWK = new RegExp(
 export function isPlainAwk(script: string): boolean {
   // It writes behind ">", but compares before anything is printed.
   const prints = script.indexOf("print");
-  return !(prints >= 0 && script.includes(">", prints)) && !MIGHTY_AWK.test(script.replaceAll("||", " "));
+  // A line that ends with a "\" goes on in the next one.
+  const joined = script.replace(/\\\s+/g, " ").replaceAll("||", " ");
+  return !(prints >= 0 && script.includes(">", prints)) && !MIGHTY_AWK.test(joined);
 }
 
 const JQ_WORDS =

@@ -59,11 +59,13 @@ const among = (given: readonly GivenOption[], names: true | readonly string[]): 
   names === true || given.some(({ name }) => names.includes(name));
 
 function runOnFiles(program: FileProgram, args: Arguments, place: Place): void {
-  const { act, last, text, takesFolder, isMighty, unlike } = program;
+  const { act, last, text, takesFolder, isMighty, unlike, odd } = program;
   const { given, operands, isClear, isOpen } = readArguments(args, program.roles);
   // A pattern stands for less from then on.
   const isFewer = place.effects.touches.some((before) => /^(?:delete|move)$/.test(before.act));
-  const isUnlike = (text ? operands.slice(0, 1) : operands).some((word) => unlike?.test(word ?? ""));
+  const isUnlike =
+    (text ? operands.slice(0, 1) : operands).some((word) => unlike?.test(word ?? "")) ||
+    args.some((arg) => odd?.test(arg ?? ""));
   if (!isClear || (isMighty && isOpen) || isUnlike) spoil(place);
   const isDeep = among(given, program.deep);
   const words = text && !among(given, text) ? operands.slice(1) : operands;
@@ -133,7 +135,7 @@ function keepLinks(source: string, into: string, place: Place): void {
 /** What options name; gives back the folder to which everything goes. */
 function touchGiven(given: readonly GivenOption[], place: Place): string | null | undefined {
   for (const { role, value } of given)
-    if (value !== "-" && (role === "reads" || role === "writes"))
+    if (role === "writes" || (role === "reads" && value !== "-"))
       touch(place, role === "reads" ? "read" : "edit", value);
   return given.findLast(({ role }) => role === "into")?.value;
 }
@@ -261,7 +263,11 @@ function runNetwork(name: string, roles: Roles, args: Arguments, place: Place): 
   // Between braces curl finds several names.
   if (given.some(({ role, value }) => /^(?:reads|writes)$/.test(role) && /[{}[\]#]/.test(value ?? "")))
     spoil(place);
-  const into = touchGiven(given, place);
+  // To others a file may have that name.
+  const into = touchGiven(
+    given.filter(({ value }) => value !== "-"),
+    place,
+  );
   if (into !== undefined) touch(place, "edit", into, { isDeep: true });
   for (const { name: option, role, value } of given) {
     if (role !== "sends") continue;

@@ -22,6 +22,8 @@ interface Description extends Options {
   readonly text?: string;
   /** With such an argument it does something else; where it takes a text, with such a text. */
   readonly unlike?: Pick<RegExp, "test">;
+  /** An argument that it takes apart in another way than most programs. */
+  readonly odd?: RegExp;
   /** Links stay links where everything goes: always, or with one of these options. */
   readonly keepsLinks?: true | string;
   /** What had the name before is gone: always, or with one of these options. */
@@ -237,6 +239,8 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map(
       flags: `-adfilshDCnpugQNqFrtvcUAJXS --dirsfirst --noreport --gitignore --prune --si --du --inodes --filesfirst --ignore-case`,
       texts: "-LPI --filelimit --charset --timefmt --sort",
       writes: "-o",
+      // The text is always the next word, and all letters are options.
+      odd: /^-\w*[LPIo](?!\d*$)/,
     },
     "du df": {
       act: "read",
