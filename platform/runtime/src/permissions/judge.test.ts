@@ -394,7 +394,9 @@ it.each([
   ["secret", "Read", { file_path: "src/a.ts" }, "pass"],
   ["secret", "Grep", { pattern: "x" }, "refuse"],
   ["secret", "Grep", { pattern: "secret", path: "src" }, "pass"],
+  ["secret", "Grep", { pattern: "x", path: "nowhere" }, "refuse"],
   ["secret", "apply_patch", { input: patch }, "refuse"],
+  ["secret", "apply_patch", { input: patch.replace("*** Move", "  *** Move") }, "ask"],
   ["delete", "apply_patch", { input: patch }, "refuse"],
   ["secret", "new_tool", { about: "x" }, "ask"],
   ["secret", "write_stdin", { chars: "cat secret/key.txt" }, "ask"],
@@ -402,6 +404,8 @@ it.each([
   ["host", "webfetch", { url: "https://example.com.mivo.test/" }, "pass"],
   ["web", "WebSearch", { query: "x" }, "refuse"],
   [null, "Write", { file_path: ".git/hooks/pre-commit" }, "ask"],
+  // To some apps this lies beside the link.
+  [null, "Write", { file_path: "../away/../runtime/store.db" }, "refuse"],
 ] as const)("with a limit on %s answers %s %j with %s", (limit, tool, input, answer) => {
   expect(verdict(limit, tool, input)).toBe(answer);
 });

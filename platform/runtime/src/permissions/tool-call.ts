@@ -1,8 +1,9 @@
 import { homedir } from "node:os";
+import { dirname, resolve } from "node:path";
 import { quoteForShell } from "@mivo/node/shell-quote";
 import { COMMAND_INPUT_KEYS, FILE_INPUT_KEYS, type ToolKind } from "@mivo/shared/tools/tables";
 import { type Act, type Effects, hostOf, noEffects, type Touch } from "./effects";
-import { pathFrom } from "./real-path";
+import { isThere, pathFrom } from "./real-path";
 import { readPowerShell, readShellLine } from "./shell-line";
 
 /** A call as an AI app tells it before it runs. */
@@ -35,15 +36,26 @@ const textIn = (fields: Fields, ...names: readonly string[]): string | undefined
 const pathsIn = (fields: Fields): readonly string[] =>
   FILE_INPUT_KEYS.flatMap((name) => fields[name]).filter((path) => typeof path === "string");
 
+/** Some apps take "link/.." for the folder in which the link lies, others for the one above its end. */
+const placesOf = (cwd: string, path: string): readonly string[] => [
+  pathFrom(cwd, path),
+  ...(/(?:^|[\\/])\.\.(?:[\\/]|$)/.test(path) ? [resolve(cwd, path)] : []),
+];
+
+/** Where nothing of that name lies some apps search the folder around it. */
+const searchedFor = (path: string): readonly string[] => (isThere(path) ? [path] : [path, dirname(path)]);
+
 /** Does the same to each path that the input names, or to the folder where it names none. */
 const onPaths =
   (acts: readonly Act[], isDeep: boolean): Read =>
   (fields, cwd) => {
-    const named = pathsIn(fields);
-    const paths = named.length > 0 ? named : isDeep ? ["."] : [null];
+    const named = pathsIn(fields).flatMap((path) => placesOf(cwd, path));
+    const paths = named.length > 0 ? named : isDeep ? [cwd] : [null];
+    const placesFor = (act: Act, path: string | null) =>
+      path !== null && isDeep && act === "read" ? searchedFor(path) : [path];
     return {
       touches: acts.flatMap((act) =>
-        paths.map((path) => ({ act, path: path === null ? null : pathFrom(cwd, path), isDeep })),
+        paths.flatMap((path) => placesFor(act, path).map((place) => ({ act, path: place, isDeep }))),
       ),
     };
   };
@@ -74,18 +86,21 @@ const runLine: Read = (fields, cwd, environment, visited) => {
     : { isOpaque: true };
 };
 
-const PATCHED = /^\*\*\* (?:(Add|Update|Delete) File|Move to): (.+)$/gm;
+/** A mark that stands further in may be one, or part of a text. */
+const PATCHED = /^([^\S\n]*)\*\*\* (?:(Add|Update|Delete) File|Move to): ([^\n]+)/gm;
 
 const patch: Read = (fields, cwd) => {
   const text = textIn(fields, "input", "patch", "patchText", "command") ?? "";
   const found = [...text.matchAll(PATCHED)];
-  const named = found.map(([, verb, path = ""], at): Touch => {
+  const named = found.flatMap(([, before, verb, path = ""], at): readonly Touch[] => {
     // Only "Move to" has no verb.
-    const isMoved = verb !== undefined && found[at + 1]?.[1] === undefined && at + 1 < found.length;
-    return {
-      act: verb === "Delete" ? "delete" : isMoved ? "move" : "edit",
-      path: pathFrom(cwd, path.trim()),
-    };
+    const isMoved = verb !== undefined && found[at + 1]?.[2] === undefined && at + 1 < found.length;
+    const act = verb === "Delete" ? "delete" : isMoved ? "move" : "edit";
+    return placesOf(cwd, path.trim()).map((place) => ({
+      act,
+      path: place,
+      ...(before && { isPartly: true }),
+    }));
   });
   return named.length > 0 ? { touches: named } : onPaths(["edit"], false)(fields, cwd, {}, []);
 };
