@@ -22,14 +22,16 @@ const STARTS = [
   ".config/plasma-workspace/env",
   ".config/systemd",
   ".local/bin",
+  ".local/lib",
   ".local/share/applications",
+  ".local/share/bash-completion",
   ".local/share/dbus-1",
   ".local/share/systemd",
 ];
 /** In these some things run later and others do not. */
 const MIXED = [".config", ".local", ".local/share", ".cargo", ".bun", ".deno", ".npm-global"];
 
-/** Programs make these at their first start, and could not here. */
+/** Programs make these at their first start, and could not here, or run what they find there. */
 const NEEDED: Readonly<Record<string, string>> = {
   claude: ".claude",
   codex: ".codex",
@@ -42,6 +44,7 @@ const NEEDED: Readonly<Record<string, string>> = {
   cargo: ".cargo",
   dotnet: ".dotnet .nuget",
   bun: ".bun",
+  gdb: ".config/gdb",
 };
 
 /** Many programs keep something in these. */

@@ -10,8 +10,9 @@ const RUNS_LATER = {
   shells: `.bashrc .bash_profile .bash_login .bash_logout .bash_aliases .profile .zshrc .zshenv .zprofile .zlogin .zlogout
     .kshrc .envrc .inputrc .config/fish .config/powershell .config/zsh microsoft.powershell_profile.ps1
     .tmux.conf .config/tmux .screenrc .config/starship.toml .config/direnv .local/share/direnv .config/mise .config/kitty
-    .config/alacritty .config/wezterm .config/ghostty`,
-  "programs by their names": ".local/bin .cargo/bin .bun/bin .deno/bin .npm-global/bin",
+    .config/alacritty .config/wezterm .config/ghostty .local/share/bash-completion`,
+  // Python looks into the second at every start.
+  "programs by their names": ".local/bin .local/lib .cargo/bin .bun/bin .deno/bin .npm-global/bin",
   git: `.git/hooks .git/config .git/config.worktree .git/info/attributes .git/modules .git/worktrees .gitconfig
     .config/git .husky .githooks`,
   editors: `.vscode .config/code .config/vscodium .idea .zed .config/zed .vimrc .gvimrc .vim .exrc .nvimrc .nvim.lua
@@ -21,7 +22,7 @@ const RUNS_LATER = {
     .config/plasma-workspace .config/openbox .config/i3 .config/sway .config/hypr .config/dconf .local/share/gnome-shell
     library/launchagents spool/cron`,
   "everyday programs":
-    ".npmrc .yarnrc.yml .curlrc .config/curlrc .wgetrc .digrc .netrc .pypirc .gdbinit .lldbinit .jq .config/pip",
+    ".npmrc .yarnrc.yml .curlrc .config/curlrc .wgetrc .digrc .netrc .pypirc .gdbinit .config/gdb .lldbinit .jq .config/pip",
 };
 
 const names = Object.values(RUNS_LATER).flatMap((list) => list.split(/\s+/));

@@ -3,6 +3,7 @@ import { OF_THE_SHELL, ONLY_LOOKS } from "@mivo/shared/tools/shell-variables";
 /** Stands in a text for what only the shell works out: anything, or digits alone. */
 export const ANY = "\u0001";
 export const DIGITS = "\u0002";
+export const UNKNOWN = new RegExp(`[${ANY}${DIGITS}]`, "g");
 export const isKnown = (text: string): boolean => !text.includes(ANY) && !text.includes(DIGITS);
 
 /** Some places run what a variable holds. */
