@@ -1,4 +1,4 @@
-import { mkdirSync, realpathSync } from "node:fs";
+import { mkdirSync, realpathSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { FENCE_START, findFenceObstacle } from "@mivo/node/fence";
 import { repositoriesAround } from "../folders/repository";
@@ -45,9 +45,17 @@ export interface Fence {
   readonly holds: () => readonly FencedFolder[];
   /** Whether it keeps what lies at a real path in the person's home from being changed. */
   readonly closes: (path: string) => boolean;
+  /** Whether a file that it closes is another one by now, as after most programs save it: that one is open. */
+  readonly isTorn: () => boolean;
 }
 
-export const NO_FENCE: Fence = { command: [], kept: [], holds: () => [], closes: () => false };
+export const NO_FENCE: Fence = {
+  command: [],
+  kept: [],
+  holds: () => [],
+  closes: () => false,
+  isTorn: () => false,
+};
 
 /** A command as it starts within a fence. */
 export function within<Command extends { readonly path: string; readonly args: readonly string[] }>(
@@ -136,6 +144,7 @@ async function beginFence(
 /** For systems on which `canFence`: elsewhere only what a call shows of itself can be judged. */
 export async function makeFence(fenced: Fenced): Promise<Fence> {
   const { around, isClosed, home } = await beginFence(fenced, SHARED);
+  const files = home.filter(([how]) => how === "--ro-bind").map(([, path]) => [path, fileAt(path)] as const);
   const { folders, environment, held } = fenced;
   const hooks = join(realpathSync(fenced.runtimeFolder), "hooks");
   const more = holdInFence(held, hooks, environment);
@@ -150,7 +159,14 @@ export async function makeFence(fenced: Fenced): Promise<Fence> {
     kept,
     holds: () => (!isClosed || hasWayOut(environment) ? [] : kept),
     closes: (path) => isClosedBy(home, path),
+    isTorn: () => files.some(([path, before]) => before !== null && fileAt(path) !== before),
   };
+}
+
+/** Tells a file from another one that takes its place; null for what is none. */
+function fileAt(path: string): string | null {
+  const found = statSync(path, { throwIfNoEntry: false, bigint: true });
+  return found?.isFile() ? `${found.ino} ${found.birthtimeNs}` : null;
 }
 
 /** A fence for a program that does no work: it sees no chat and no coworker's folder either. */

@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -333,6 +334,12 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
     expect(said).not.toMatch(/daemon|store\.db-|secrets|original/);
     const isWritten = (path: string) => existsSync(path) && readFileSync(path, "utf8").includes("written");
     expect([...may, ...mayNot].filter(isWritten)).toEqual(may);
+    // Most programs that save a file put another one in its place.
+    const saved = join(home, ".codex/config.toml");
+    writeFileSync(`${saved}.new`, "");
+    renameSync(`${saved}.new`, saved);
+    await chat.say("run sh try.sh", "allow");
+    expect(isWritten(saved)).toBe(false);
 
     // A home that is a project is open but for what runs later.
     const { context } = chat.daemon;

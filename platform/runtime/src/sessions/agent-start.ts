@@ -83,7 +83,10 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
     },
     /** What it was started with is of a kind that it takes only then, and has changed. */
     isOutdated: () =>
-      hasOldHome || canReadUnasked() || JSON.stringify(limitsAtStart()) !== JSON.stringify(startedWith),
+      hasOldHome ||
+      fence.isTorn() ||
+      canReadUnasked() ||
+      JSON.stringify(limitsAtStart()) !== JSON.stringify(startedWith),
     lacksFiles: () => filesFolder !== attachments.folderOf(id),
 
     /** Rejects with an `AgentError` where the AI app may not start. */
