@@ -43,3 +43,21 @@ it("lets a helper work until the turn ends that was started beside it", () => {
   calls.endAll(false);
   expect(results()).toEqual([{ call_id: "a", is_error: false, output: "" }]);
 });
+
+it("shows all that a yes to changes in several files would allow", async () => {
+  const diffs = ["a.txt", "b.txt"].map((path) => ({
+    type: "diff",
+    path,
+    oldText: null,
+    newText: `new ${path}`,
+  }));
+  const report = { toolCallId: "a", kind: "edit", content: diffs } as Report;
+  const asked = await listen("codex").calls.question(report);
+  expect(JSON.parse(asked?.question.input ?? "")).toEqual({
+    paths: ["a.txt", "b.txt"],
+    changes: [
+      { file_path: "a.txt", content: "new a.txt" },
+      { file_path: "b.txt", content: "new b.txt" },
+    ],
+  });
+});

@@ -1,4 +1,4 @@
-import type { ToolCallContent, ToolCallUpdate, ToolKind } from "@agentclientprotocol/sdk";
+import type { Diff, ToolCallContent, ToolCallUpdate, ToolKind } from "@agentclientprotocol/sdk";
 import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import { commonEnds } from "@mivo/shared/values/common-ends";
 import type { AgentEvent, AskedCall, PermissionQuestion } from "./agent";
@@ -210,12 +210,15 @@ export function shownInput(text: string): Pick<PermissionQuestion, "input" | "in
   return { input: clip(text, SHOWN_INPUT), input_full, ...truncated };
 }
 
-/** Stands for the input where an app only shows what it wants to change. */
+/** Stands for the input where an app only shows what it wants to change: all that a yes would allow. */
 function changedFiles({ content, paths }: KnownCall): string | object {
-  const [diff, ...others] = content.filter((part) => part.type === "diff");
-  if (!diff) return paths.join(", ");
-  if (others.length > 0) return [diff, ...others].map(({ path }) => path).join(", ");
-  const { path: file_path, oldText, newText } = diff;
+  const changes = content.filter((part) => part.type === "diff").map(changeOf);
+  const [change, ...others] = changes;
+  if (!change) return paths.join(", ");
+  return others.length > 0 ? { paths: changes.map(({ file_path }) => file_path), changes } : change;
+}
+
+function changeOf({ path: file_path, oldText, newText }: Diff) {
   if (!oldText) return { file_path, content: newText };
   const { removed, added } = changedLines(oldText, newText);
   return { file_path, old_string: removed.join("\n"), new_string: added.join("\n") };
