@@ -124,7 +124,7 @@ export async function sendToChat(
 }
 
 /** The connection that takes the place of one that has failed; null where none soon does. */
-export const nextRuntime = (failed: RuntimeCaller, signal: AbortSignal): Promise<RuntimeCaller | null> =>
+export const nextRuntime = (failed: RuntimeCaller, signal?: AbortSignal): Promise<RuntimeCaller | null> =>
   waitUntil({
     decide() {
       const client = currentRuntime();

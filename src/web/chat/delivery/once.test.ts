@@ -108,12 +108,31 @@ it("sends what is written while the session stops as soon as it has stopped, onc
   expect(getSendQueue(chatId).failure).toBeNull();
 });
 
+/** Whether Claude Code works, from its next step on. */
+const setHealth = (health: "ok" | "slow" | "broken") =>
+  writeFileSync(
+    join(dirname(stores.runtime().directory), "state", "claude.json"),
+    JSON.stringify({ signed_in: true, health }),
+  );
+
+it("also stops what a coworker had not begun when the daemon was killed", async () => {
+  setHealth("slow");
+  await startChat("wait 60 seconds");
+  const killed = stores.runtime().kill();
+  expect(await stopChat(chatId, undefined, "person")).toEqual({ ok: true });
+  await killed;
+  setHealth("ok");
+  await untilState("cancelled");
+  await vi.waitFor(() =>
+    expect(getSessionEvents(chatId).at(-1)?.payload).toEqual({ reason: "cancel", origin: "person" }),
+  );
+});
+
 it("carries the first message out, once, after the AI app could not start", async () => {
-  const condition = join(dirname(stores.runtime().directory), "state", "claude.json");
-  writeFileSync(condition, JSON.stringify({ signed_in: true, health: "broken" }));
+  setHealth("broken");
   await startChat("say good morning");
   await untilState("failed");
-  writeFileSync(condition, JSON.stringify({ signed_in: true, health: "ok" }));
+  setHealth("ok");
   await vi.waitFor(() => expect(getSessionEvents(chatId).at(-1)?.type).toBe("error"));
   expect(await sendAgain(chatId)).toEqual({ ok: true });
   await untilState("done");

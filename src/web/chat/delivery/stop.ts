@@ -6,6 +6,7 @@ import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf } from "../../stores/records";
 import { sessionState } from "../../stores/sessions";
 import { type HoldUp, holdUpMessages, pendingStop, setPendingStop } from "../../stores/stops";
+import { nextRuntime } from "./attempt";
 import { mutateChatContinuation } from "./continuation/cancel";
 import { continuationBlocksWork } from "./continuation/rules";
 import { chatCommandFailed, chatIdOf, offlineFailure, type SendResult, sendSucceeded } from "./outcome";
@@ -19,22 +20,24 @@ export function cancelSession(
 ): HoldUp {
   const known = pendingStop(sessionId);
   if (known) return known;
+  const args = {
+    session_id: sessionId,
+    ...(origin && hasCurrentAppApi() && { origin }),
+    ...(waitingParentId !== undefined && { waiting_parent_id: waitingParentId }),
+  };
+  const requestStop = async (runtime: RuntimeCaller): HoldUp => {
+    const result = await runtime.call(sessionTools.cancel, args);
+    if (result.ok) return null;
+    // After a restart the coworker may go on with what it had not begun.
+    const next = result.error.code === "runtime_unreachable" ? await nextRuntime(runtime) : null;
+    return next ? requestStop(next) : result.error;
+  };
   // Only once the stop is known to what is on its way to the session.
-  const outcome = Promise.resolve().then(requestStop);
+  const outcome = Promise.resolve(client).then(requestStop);
   setPendingStop(sessionId, outcome);
   // What the person writes from now on is for the time after.
   holdUpMessages(chatIdOf(sessionId), outcome);
   return outcome;
-
-  async function requestStop(): HoldUp {
-    const args = {
-      session_id: sessionId,
-      ...(origin && hasCurrentAppApi() && { origin }),
-      ...(waitingParentId !== undefined && { waiting_parent_id: waitingParentId }),
-    };
-    const result = await client.call(sessionTools.cancel, args);
-    return result.ok ? null : result.error;
-  }
 }
 
 /** Stops the chat's session, or another of its sessions. */

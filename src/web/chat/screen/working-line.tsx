@@ -81,12 +81,14 @@ export function useWorkingLine(): WorkInProgress | null {
   useEffect(() => {
     if (!isActive) setStopped(null);
   }, [isActive]);
-  const stop = useStableCallback(() => {
+  const stop = useStableCallback(async () => {
     setStopped(writing.sent);
     writing.resume();
     commands.clear();
-    if (isActive) void stopChat(open.chatId, undefined, "person");
-    else others.stop();
+    if (!isActive) return others.stop();
+    const { ok } = await stopChat(open.chatId, undefined, "person");
+    // It can be asked for again.
+    if (!ok) setStopped(null);
   });
   const work = useMemo((): WorkInProgress | null => {
     if (isUpdating) return { label, starting: false, action: null };
