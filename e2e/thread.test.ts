@@ -232,7 +232,8 @@ it("gives what is written on a teammate's own page to them, also once their work
   await entries().getByText("Cyd is working on it…").waitFor();
   await mivo.killRuntime();
   await page.getByRole("link", { name: "Open Cyd’s chat" }).click();
-  await page.getByText("Send a message to let Cyd carry on.").waitFor();
+  await page.getByText("Not finished: Mivo was restarted").waitFor();
+  expect(await page.getByText("Cyd stopped before finishing").count()).toBe(0);
   await page.getByRole("textbox", { name: "Message Cyd" }).fill("say here I am");
   await send();
   await expect.poll(async () => (await conversation()).join()).toMatch(/say here I am.*Cyd \| here I am$/);

@@ -31,6 +31,7 @@ import type { ChatHistoryState } from "../open/history-state";
 import { useOpenChat } from "../open/open-chat";
 import { isDeserted } from "../open/view-source";
 import { usePanelOpeners } from "../panel/chat-panel";
+import type { TranscriptModel } from "../transcript/model/model";
 import { isImageRefusal } from "./model-images";
 
 interface BannerFacts {
@@ -158,6 +159,12 @@ function historyBanner(
   };
 }
 
+/** Whether the transcript says of the coworker's last work that a restart cut it off. */
+const tellsOfRestart = ({ turns }: Pick<TranscriptModel, "turns">): boolean =>
+  turns
+    .findLast(({ items }) => items.length > 0)
+    ?.items.some((item) => item.type === "ending" && item.cause === "restart") ?? false;
+
 /** The names of those in the thread who could not be given a message; null where it is about the chat's own coworker. */
 function useRefusingTeammates(failure: RuntimeErrorData | null): string | null {
   const { formatList } = useI18n();
@@ -212,6 +219,7 @@ export function useChatBanners(): ChatBanners {
   const unread = historyBanner(text, chatId, history);
   const heldByPerson = useHeldByPerson();
   const waitSeconds = useRelayWaitSeconds();
+  const isTold = delivery.banner === "interrupted" && tellsOfRestart(open.model);
   const offered = useIsUnsent(open.draft.id) && !commands.inFlight ? commands.retry?.error : undefined;
   const unsent = delivery.failure === null && offered?.code === "runtime_unreachable" ? offered : null;
   // Nothing goes out from here: what went wrong before is over.
@@ -227,7 +235,7 @@ export function useChatBanners(): ChatBanners {
     // It names the AI app, which may not be known yet, and is not that of others.
     notice: harness === "" || refusing !== null ? null : (waits ?? notice),
     // Whether a session stopped or was only interrupted stands in its events; while the chat leaves it, neither counts.
-    block: history.unread || move.switching ? "none" : delivery.banner,
+    block: history.unread || move.switching || isTold ? "none" : delivery.banner,
     queued: open.capacity.count,
     recovered: queue.recovered,
     // The composer says more about that.
