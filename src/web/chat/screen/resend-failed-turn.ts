@@ -9,6 +9,7 @@ import { useContinuation } from "../delivery/continuation/store";
 import { sendAgainAsCommand } from "../delivery/resend";
 import { classifyEngineError } from "../notices/engine-error";
 import { useOpenChat } from "../open/open-chat";
+import type { TranscriptItem, TranscriptModel } from "../transcript/model/model";
 import type { SendAgain } from "../transcript/send-again";
 
 /** The last failure, where the same may well succeed another time; null also where a notice offers that. */
@@ -17,9 +18,15 @@ export function failureToTryAgain(events: EventLog, unanswered: readonly Unanswe
   return events.findLast(({ type }) => type === "error")?.seq ?? null;
 }
 
+const isEnding = ({ type }: TranscriptItem) => type === "ending";
+
+/** The item by which the transcript tells of the last failure. */
+const lastEnding = ({ turns }: TranscriptModel): TranscriptItem | undefined =>
+  turns.findLast(({ items }) => items.some(isEnding))?.items.findLast(isEnding);
+
 /** Offers to send the open chat's last message again once its turn has failed. */
 export function useResendFailedTurn(): SendAgain | null {
-  const { chatId, chat, activeId, activeEvents, source, delivery, history, running, commands } =
+  const { chatId, chat, activeId, activeEvents, source, delivery, history, running, commands, model } =
     useOpenChat();
   const { harness, archived, status } = source;
   const { harnesses } = useHarnesses();
@@ -51,9 +58,7 @@ export function useResendFailedTurn(): SendAgain | null {
       if (!result.ok) setTried({ attempt, sending: false, missing: result.error.code === "path_not_found" });
     });
   });
-  const item = failed === null ? null : `ending-${failed}`;
-  // Each session counts its events anew.
-  const endingKey = item && source.segments ? `${activeId}:${item}` : item;
+  const endingKey = (failed !== null && lastEnding(model)?.key) || null;
   return useMemo(
     () => (endingKey === null ? null : { endingKey, sending, missing, run }),
     [endingKey, sending, missing, run],

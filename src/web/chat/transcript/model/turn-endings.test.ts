@@ -42,6 +42,8 @@ it.each<[name: string, steps: readonly Step[], endings: readonly string[]]>([
     [said("Go", 1), limit, said("On", 2), read(1), text("No more today"), limit],
     ["limit", "limit"],
   ],
+  ["no message that is carried out after all", [said("Go", 1), error, read(1)], []],
+  ["a message once that was carried out in vain, too", [said("Go", 1), error, read(1), limit], ["limit"]],
   ["a stop by the person", [said("Go", 1), text("On it"), stopped], []],
 ])("tells of %s", (_, steps, endings) => {
   const reader = createEndingReader();
