@@ -436,15 +436,14 @@ it.each([
   expect(currentDraft(draftId()).text).toBe(kept);
 });
 
-it.each([40, 120])("starts one chat though the Runtime dies %d ms after the message set out", async (ms) => {
-  const screen = openScreen();
-  const killed = new Promise<void>((done) => setTimeout(() => done(stores.runtime().kill()), ms));
-  await screen.write("say hello");
-  await killed;
-  await until(async () => {
-    if (currentRoute().name === "chat") return;
-    await screen.send();
-    throw new Error("It has not started yet");
-  });
-  await expectOneChat("say hello");
-});
+it.each([0, 40, 120])(
+  "starts one chat though the Runtime dies %d ms after the message set out",
+  async (ms) => {
+    const screen = openScreen();
+    const killed = new Promise<void>((done) => setTimeout(() => done(stores.runtime().kill()), ms));
+    await screen.write("say hello");
+    await killed;
+    await until(() => expect(currentRoute().name).toBe("chat"));
+    await expectOneChat("say hello");
+  },
+);

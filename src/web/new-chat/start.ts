@@ -3,8 +3,10 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
+import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 import { MESSAGE_TOO_LONG_REFUSAL, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import { useEffect, useMemo, useState } from "react";
 import { moveUploads } from "../chat/attachments/attach";
 import { mentionsOf, namedIn } from "../chat/composer/mentions";
@@ -39,6 +41,7 @@ import {
 import { useKeyedStore } from "../stores/keyed-store";
 import { onAppDataReset } from "../stores/lifecycle";
 import { createMessage, keyOfNewMessage } from "../stores/message";
+import { onRecordsToolsChange, recordsCaller } from "../stores/record-session";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, fitsRecordSize, subscribeChats } from "../stores/records";
 import { type Start, startsUnderway } from "../stores/underway";
@@ -54,6 +57,29 @@ onAppDataReset(() => takenBack.clear());
 async function wasTakenBack(client: RuntimeCaller, chatId: string): Promise<boolean> {
   const status = await client.call(sessionTools.status, { session_id: chatId });
   return status.ok && status.data.unanswered?.at(-1)?.ending === "stopped";
+}
+
+/** How long a draft waits to be stored by whoever takes the place of a Runtime that is gone. */
+const RECONNECT_MS = 15_000;
+
+/** Stores the message's key with its draft, also over an outage that has just begun; null where that fails. */
+async function reserveKey(
+  reserve: () => Promise<string | null>,
+  signal: AbortSignal,
+): Promise<string | null> {
+  const store = recordsCaller();
+  const key = await reserve();
+  if (key !== null || !store) return key;
+  const answer = await store.call(recordTools.records_list, { collection: "drafts", limit: 1 });
+  if (answer.ok || answer.error.code !== "runtime_unreachable") return null;
+  const isBack = await waitUntil({
+    decide: () => (recordsCaller() ?? store) !== store || undefined,
+    sources: [onRecordsToolsChange],
+    otherwise: false,
+    signal,
+    ms: RECONNECT_MS,
+  });
+  return isBack ? reserveKey(reserve, signal) : null;
 }
 
 type NewChatStartState =
@@ -220,7 +246,8 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     if (!(await draftsLoaded())) return { ok: false, kind: "draft" };
     const wanted = sendKeyFor(draftId, message, nextKey ?? keyOfNewMessage());
     if (wanted === nextKey) nextKey = null;
-    const key = await draft.reserveSendKey(message, wanted);
+    const key = await reserveKey(() => draft.reserveSendKey(message, wanted), signal);
+    if (signal.aborted) return null;
     if (key === null) return { ok: false, kind: "draft" };
     takenBack.delete(key);
     await abandoner.settled();

@@ -49,6 +49,9 @@ export function setRecordsTools(next: RuntimeCaller | null): void {
   toolsChanged.emit();
 }
 
+/** The connection that records are read and written through. */
+export const recordsCaller = (): RuntimeCaller | null => caller;
+
 export const onRecordsToolsChange = toolsChanged.subscribe;
 
 /** A record changed in the Runtime; version 0 tells of a removal. */
