@@ -2,7 +2,7 @@ import type { ReportInfo } from "@mivo/shared/bridge/report-info";
 import { reportRequests } from "@mivo/shared/bridge/requests/reports";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { askBridge, bridgeOf } from "../device/bridge";
-import { useStore } from "../hooks/use-store";
+import { useStore, useStoreSelector } from "../hooks/use-store";
 
 // What the main process tells of this installation, for whoever reports a problem.
 
@@ -20,3 +20,6 @@ export async function loadReportInfo(): Promise<void> {
 export const forgetReportInfo = (): void => infoStore.set(null);
 
 export const useReportInfo = (): ReportInfo | null => useStore(infoStore);
+
+/** Where none can be sent, nothing asks for a report. */
+export const useTakesReports = (): boolean => useStoreSelector(infoStore, (info) => !info?.isOff);

@@ -5,7 +5,7 @@ import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../ui/button";
 import type { ReportThisButtonProps } from "../ui/notice-parts";
 import { liftToasts } from "../ui/toasts";
 import { openFeedback, openReportDialog } from "./dialog-state";
-import { useReportInfo } from "./info";
+import { useReportInfo, useTakesReports } from "./info";
 
 /** Reports the error that it stands beside. Where errors are not reported by themselves, people are asked to. */
 export function ReportThisButton(props: ReportThisButtonProps) {
@@ -45,7 +45,9 @@ const CORNER_CLASSES =
 /** For whoever has no menu to report from. */
 export function ReportCornerLinks() {
   const { text } = useI18n();
+  const takesReports = useTakesReports();
   useEffect(liftToasts, []);
+  if (!takesReports) return null;
   return (
     <div className="flex flex-wrap items-center justify-end gap-x-space-16">
       <BaseButton

@@ -3,6 +3,7 @@ import { featureOff, readAppVersion } from "../device/bridge";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { openFeedback } from "../report/dialog-state";
+import { useTakesReports } from "../report/info";
 import { HEALTH_HASH, SETTINGS_REPORT_HASH } from "../router/hashes";
 import { HOMEPAGE_URL } from "../router/homepage";
 import { Button } from "../ui/button";
@@ -117,23 +118,28 @@ export function VersionAndUpdate({ version }: { readonly version: string | null 
 }
 
 function AboutHelpLinks() {
+  const takesReports = useTakesReports();
   return (
     <>
       <LinkSection title="settings.about.dialog.help">
         <SettingsLinkRow track="settings.about.help" icon="info" href={HOMEPAGE_URL} external />
-        <SettingsLinkRow
-          track="report.feedback.title"
-          icon="message"
-          href={SETTINGS_REPORT_HASH}
-          onClick={(event) => {
-            event.preventDefault();
-            void openFeedback();
-          }}
-        />
+        {takesReports && (
+          <SettingsLinkRow
+            track="report.feedback.title"
+            icon="message"
+            href={SETTINGS_REPORT_HASH}
+            onClick={(event) => {
+              event.preventDefault();
+              void openFeedback();
+            }}
+          />
+        )}
       </LinkSection>
       <LinkSection title="settings.about.dialog.troubleshooting">
-        <SettingsLinkRow track="settings.about.report" icon="flag" href={SETTINGS_REPORT_HASH} />
-        <PerformanceTracesRow />
+        {takesReports && (
+          <SettingsLinkRow track="settings.about.report" icon="flag" href={SETTINGS_REPORT_HASH} />
+        )}
+        {takesReports && <PerformanceTracesRow />}
         {!featureOff("health") && (
           <SettingsLinkRow track="health.title" icon="shield-check" href={HEALTH_HASH} />
         )}

@@ -1,6 +1,7 @@
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
 import { openReportOrFeedback } from "../../report/dialog-state";
+import { useTakesReports } from "../../report/info";
 import { ALL_PROJECTS_HASH, COWORKERS_HASH, isSettingsRoute, SETTINGS_HASH } from "../../router/hashes";
 import type { Route } from "../../router/parse-route";
 import { type CurrentRoute, currentRoute, navigate } from "../../router/router";
@@ -173,6 +174,7 @@ interface ReportEntryProps extends Pick<EntryProps, "tile"> {
 export function ReportEntry({ tile = false, onLeave }: ReportEntryProps) {
   const { text } = useI18n();
   const label = text("sidebar.report");
+  if (!useTakesReports()) return null;
   return (
     <BaseButton
       track="sidebar.report"
