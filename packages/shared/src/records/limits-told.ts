@@ -45,6 +45,10 @@ export function limitsAsTold(
     .join("\n\n");
 }
 
+/** The limits alone in what a coworker was told, without who may change them in a project. */
+export const limitsIn = (told: string): string =>
+  told.replace(PROJECT_LIMITS_RULE, "").replace(PROPOSING_RULE, "").trim();
+
 const NO_LIMITS = "No limits apply.";
 
 /** The same for a chat that is told of its limits anew: it hears also that there are none. */

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import type { Chat } from "@mivo/shared/records/chat";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
+import { limitsAsTold, limitsTextOrNone } from "@mivo/shared/records/limits-told";
 import type { Thread } from "@mivo/shared/records/thread";
 import type { ContinuationStart } from "@mivo/shared/runtime/protocol/continuation-start";
 import type { ContinuationStatus } from "@mivo/shared/runtime/protocol/continuation-status";
@@ -173,7 +174,9 @@ it("waits for the turn under way, takes the queue along, and each message arrive
 
 it("tells of limits that have changed since the chat began with the next message, and then the next AI app", async () => {
   const id = await begin("say one");
-  const limit_context = { delivered: "No limits apply.", current: "No limits apply.", submission: null };
+  // It began in a project, where a coworker is told whose the limits are. That alone is no change of them.
+  const inProject = limitsTextOrNone(limitsAsTold([], [], "garden"));
+  const limit_context = { delivered: inProject, current: inProject, submission: null };
   await call("records_put", { collection: "chats", id, value: { ...(await chatOf(id)), limit_context } });
   await call("send", { session_id: id, message: "say two" });
   const policy = LimitPolicySchema.parse({ commands: ["mail"] });

@@ -1,6 +1,6 @@
 import { isInWords, standardFile } from "@mivo/shared/coworkers/own-files";
 import type { Chat } from "@mivo/shared/records/chat";
-import { limitsAsTold, limitsTextOrNone } from "@mivo/shared/records/limits-told";
+import { limitsAsTold, limitsIn, limitsTextOrNone } from "@mivo/shared/records/limits-told";
 import type { RuntimeContext } from "../context";
 import { readOwnText } from "../folders/own-folders";
 import type { SessionStore } from "./store";
@@ -22,12 +22,19 @@ function limitsNow({ directory, limits }: Context, chat: Chat): string | null {
   return limitsTextOrNone(limitsAsTold(binding, standards, chat.project_id, chat.training === "change"));
 }
 
-/** What the coworker of a session's chat has yet to hear of its limits; null where it knows them. */
-export function untoldLimits(context: Context, store: SessionStore, id: string): string | null {
+/** What a session's chat has told its coworker of its limits, and what holds by now. */
+function knownLimits(context: Context, store: SessionStore, id: string) {
   const chat = context.records.read("chats", store.chatOf(id)?.id ?? "")?.value;
-  if (!chat?.limit_context) return null;
-  const now = limitsNow(context, chat);
-  return now === chat.limit_context.delivered ? null : now;
+  return chat?.limit_context ? { ...chat.limit_context, now: limitsNow(context, chat) } : null;
+}
+
+/**
+ * What the coworker of a session's chat has yet to hear of its limits; null where it knows them. Who may change them in a
+ * project is no change of theirs.
+ */
+export function untoldLimits(context: Context, store: SessionStore, id: string): string | null {
+  const known = knownLimits(context, store, id);
+  return known?.now && limitsIn(known.now) !== limitsIn(known.delivered) ? known.now : null;
 }
 
 /** The coworker hears of them. */
@@ -43,6 +50,7 @@ const CHANGED = "changed";
 
 /** The limits of a session's chat where they are others than its coworker's instructions say. */
 export function changedLimits(context: Context, store: SessionStore, id: string): string | null {
-  const known = context.records.read("chats", store.chatOf(id)?.id ?? "")?.value?.limit_context;
-  return untoldLimits(context, store, id) ?? (known?.source === undefined ? null : known.current);
+  const known = knownLimits(context, store, id);
+  if (known?.now && known.now !== known.delivered) return known.now;
+  return known?.source === undefined ? null : known.current;
 }

@@ -24,7 +24,7 @@ export const EN_LIMITS = {
   "limits.noFence":
     "Mivo can’t keep the programs that teammates start out of whole folders, so it asks you about them more often. To be asked less, install “bubblewrap” and start Mivo again.",
   "limits.coworker.body":
-    "Things {agent} may never do, or only after asking you. Mivo enforces what it can check; your teammates are told the rest.",
+    "Things {agent} may never do, or only after asking you. Mivo enforces what it can check; your teammate is told the rest.",
   "limits.coworker.emptyTitle": "No limits yet",
   "limits.coworker.emptyBody":
     "Say in your own words what {agent} may not do, such as “Ask me before you delete anything outside drafts”.",

@@ -1,6 +1,6 @@
 export const EN_PROJECT = {
   "project.limits.body":
-    "Things no teammate may ever do in this project. Mivo enforces what it can check; your teammates are told the rest.",
+    "Things no teammate may do in this project, or only after asking you. Mivo enforces what it can check; your teammates are told the rest.",
   "project.limits.add": "Add limit",
   "project.limits.fromCoworker": "From {agent} · {when}",
   "project.limits.addedByYou": "Added by you · {when}",

@@ -28,7 +28,7 @@ export const NB_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.noFence":
     "Mivo kan ikke holde hele mapper unna programmene som teamkollegene starter på denne datamaskinen, så du blir spurt om flere av dem. Installer «bubblewrap» og start Mivo på nytt for å bli spurt sjeldnere.",
   "limits.coworker.body":
-    "Det {agent} aldri får gjøre, eller bare får gjøre etter å ha spurt deg. Mivo håndhever det den kan kontrollere. Resten får teamkollegene beskjed om.",
+    "Det {agent} aldri får gjøre, eller bare får gjøre etter å ha spurt deg. Mivo håndhever det den kan kontrollere. Resten får teamkollegaen beskjed om.",
   "limits.coworker.emptyTitle": "Ingen grenser ennå",
   "limits.coworker.emptyBody":
     "Si med egne ord hva {agent} ikke får gjøre, for eksempel «Spør meg før du sletter noe annet enn utkast».",

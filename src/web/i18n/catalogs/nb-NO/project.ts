@@ -3,7 +3,7 @@ import type { Translation } from "../join";
 
 export const NB_PROJECT: Translation<typeof EN_PROJECT> = {
   "project.limits.body":
-    "Det ingen teamkollega noen gang får gjøre i dette prosjektet. Mivo håndhever det den kan kontrollere. Resten får teamkollegene beskjed om.",
+    "Det ingen teamkollega får gjøre i dette prosjektet, eller bare etter å ha spurt deg. Mivo håndhever det den kan kontrollere. Resten får teamkollegene beskjed om.",
   "project.limits.add": "Legg til grense",
   "project.limits.fromCoworker": "Fra {agent} · {when}",
   "project.limits.addedByYou": "Lagt til av deg · {when}",

@@ -28,10 +28,10 @@ export const PT_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.noFence":
     "O Mivo não consegue manter pastas inteiras fora do alcance dos programas que os colegas de equipe iniciam neste computador e, por isso, pergunta sobre mais deles. Para receber menos perguntas, instale o “bubblewrap” e inicie o Mivo de novo.",
   "limits.coworker.body":
-    "O que {agent} nunca pode fazer, ou só depois de perguntar a você. O Mivo faz valer o que consegue verificar; o resto é dito aos colegas de equipe.",
+    "O que {agent} nunca pode fazer, ou só depois de perguntar a você. O Mivo faz valer o que consegue verificar; o resto é dito ao colega de equipe.",
   "limits.coworker.emptyTitle": "Ainda não há limites",
   "limits.coworker.emptyBody":
-    "Diga com suas palavras o que {agent} não pode fazer, como “Pergunte antes de apagar algo que não seja rascunho”.",
+    "Diga com suas palavras o que {agent} não pode fazer, como “Pergunte antes de excluir algo que não seja rascunho”.",
   "limits.preparing": "Preparando… Enquanto isso, o trabalho a que ele possa se aplicar fica em espera.",
   "limits.preparingFailed":
     "O Mivo não conseguiu preparar este limite. Enquanto ele não estiver pronto, o Mivo pergunta a você sempre que o limite puder se aplicar.",

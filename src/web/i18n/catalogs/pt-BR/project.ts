@@ -3,7 +3,7 @@ import type { Translation } from "../join";
 
 export const PT_PROJECT: Translation<typeof EN_PROJECT> = {
   "project.limits.body":
-    "O que nenhum colega de equipe pode fazer neste projeto, em hipótese alguma. O Mivo faz valer o que consegue verificar; o resto é dito aos colegas de equipe.",
+    "O que nenhum colega de equipe pode fazer neste projeto, ou só depois de perguntar a você. O Mivo faz valer o que consegue verificar; o resto é dito aos colegas de equipe.",
   "project.limits.add": "Adicionar limite",
   "project.limits.fromCoworker": "De {agent} · {when}",
   "project.limits.addedByYou": "Adicionado por você · {when}",
