@@ -10,7 +10,7 @@ import { findChat } from "../../stores/records";
 import { createViewsApi, type SendViewsRequest, type ViewsApi } from "./api";
 import { disposeViewsClient, getViewsClient, viewsAvailable } from "./client-store";
 import { type ChatViewsController, createChatViewsController } from "./controller";
-import { type ViewReference, viewOwnerOfChat } from "./reference";
+import { folderOfViews, type ViewReference, viewOwnerOfChat } from "./reference";
 import { resolveViewRoots, type ViewRoot } from "./root";
 
 /** A new connection has its tools a moment later. */
@@ -89,7 +89,7 @@ export function createViewsClient(getConnection: () => Connection | null, send?:
     event({ session_id, event }: SocketFrame<"event">) {
       if (event.type !== "file_change") return;
       const scope = viewOwnerOfChat(findChat(session_id));
-      if (scope) current()?.fileChanged(scope, event.payload.path);
+      if (scope) current()?.fileChanged({ ...scope, folder: folderOfViews(session_id) }, event.payload.path);
     },
     reconnect(result: ConnectionResult) {
       const controller = current();

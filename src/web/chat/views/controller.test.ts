@@ -166,6 +166,8 @@ it("marks a file that nobody looks at as updated until the person has seen it", 
   const isUpdated = () => controller.snapshot(view).updated;
   controller.fileChanged({ projectId: "p" }, "/garden/other.md");
   controller.fileChanged({ projectId: "q" }, "/garden/note.md");
+  // One of that name in a folder to which the chat has moved since.
+  controller.fileChanged({ projectId: "p", folder: "/shed" }, "/shed/note.md");
   expect(isUpdated()).toBe(false);
   controller.fileChanged({ projectId: "p" }, "C:\\work\\note.md");
   expect(isUpdated()).toBe(true);

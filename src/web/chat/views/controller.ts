@@ -10,7 +10,7 @@ import {
   type ViewsApi,
 } from "./api";
 import { viewEntryFromLink, viewUrl } from "./link";
-import { sameViewOwner, type ViewReference, type ViewScope, viewKey } from "./reference";
+import { folderOfViews, sameViewOwner, type ViewReference, type ViewScope, viewKey } from "./reference";
 import {
   createViewEntry,
   hasExpired,
@@ -80,8 +80,8 @@ export interface ChatViewsController {
   refresh(reference: ViewReference): void;
   /** The person has seen the change. */
   acknowledge(reference: ViewReference): void;
-  /** Without a path, any file may have changed. */
-  fileChanged(scope: ViewScope, path?: string): void;
+  /** Without a path, any file may have changed; without a folder, it may lie in any that the chat has had. */
+  fileChanged(place: ViewScope & { readonly folder?: string | undefined }, path?: string): void;
   /** Compares all views with the Runtime's. */
   revalidate(): void;
   dispose(): Promise<void>;
@@ -527,13 +527,15 @@ export function createChatViewsController(client: ViewsApi): ChatViewsController
       const entry = find(reference);
       if (entry?.state.updated) update(entry, { updated: false });
     },
-    fileChanged(scope, path) {
+    fileChanged({ folder, ...scope }, path) {
       for (const entry of entries.values()) {
         const { reference, active, state } = entry;
         if (!sameViewOwner(reference, scope)) continue;
+        const isElsewhere = folder !== undefined && folder !== folderOfViews(reference.sessionId);
         // What a page reads beside its own file, only the Runtime knows.
         if (active) checkSoon();
-        else if (isFileOf(reference, path)) update(entry, { updated: true, revision: state.revision + 1 });
+        else if (!isElsewhere && isFileOf(reference, path))
+          update(entry, { updated: true, revision: state.revision + 1 });
       }
     },
     revalidate,
