@@ -20,6 +20,7 @@ import { onAppDataReset, onRecordGone } from "../../stores/lifecycle";
 import { attachmentPreviews } from "../../stores/preview-cache";
 import { filesUnderway, useFilesUnderway } from "../../stores/underway";
 import { dismissToastsByTitle, showErrorToast } from "../../ui/toasts";
+import { inChosenOrder } from "./chosen-order";
 import { createAttachmentUploader, supportsAttachmentUpload, takeArrived } from "./chunked-upload";
 import { directAttachmentTransport } from "./direct-transport";
 import { makeImageThumbnail } from "./images";
@@ -192,6 +193,8 @@ export interface Attach {
   readonly draftId: string;
   readonly items: readonly Attachment[];
   readonly uploads: readonly Upload[];
+  /** Both, as they were chosen. */
+  readonly chosen: readonly (Attachment | Upload)[];
   /** The next message waits for files. What is lost may come with a later one. */
   readonly holdsSend: boolean;
   readonly add: (files: readonly File[]) => void;
@@ -236,5 +239,8 @@ export function useAttachmentPicker(draftId: string): Attach {
     [draftId, queue],
   );
   const holdsSend = !uploads.every(isLost);
-  return useMemo(() => ({ ...actions, items, uploads, holdsSend }), [actions, items, uploads, holdsSend]);
+  return useMemo(() => {
+    const chosen = inChosenOrder(items, uploads, arriving);
+    return { ...actions, items, uploads, chosen, holdsSend };
+  }, [actions, items, uploads, arriving, holdsSend]);
 }

@@ -22,7 +22,7 @@ interface AttachmentListProps {
 /** What is attached to the message in the composer, and what is on its way there. */
 export function AttachmentList({ attach, onFocusLost }: AttachmentListProps) {
   const { text } = useI18n();
-  const { items, uploads } = attach;
+  const { items, uploads, chosen } = attach;
   const picker = useRef<HTMLInputElement>(null);
   const replaced = useRef<string | null>(null);
   useFocusAfterRemoval(items.length + uploads.length, onFocusLost);
@@ -55,8 +55,9 @@ export function AttachmentList({ attach, onFocusLost }: AttachmentListProps) {
         <ul aria-label={text("composer.attach.list")} className={gridClass}>
           {/* What the person has to decide about stands where they see it. */}
           {uploads.filter(isRefused).map(drawUpload)}
-          {items.filter((item) => !folded.includes(item)).map(draw)}
-          {uploads.filter((upload) => !isRefused(upload)).map(drawUpload)}
+          {chosen.map((row) =>
+            "target" in row ? !folded.includes(row) && draw(row) : !isRefused(row) && drawUpload(row),
+          )}
         </ul>
         {folded.length > 0 && (
           <details className="group">
