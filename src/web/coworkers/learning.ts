@@ -9,6 +9,7 @@ import {
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import { useEffect, useMemo } from "react";
+import { shownChatTitle } from "../stores/chat-title";
 import { memoizeByObject } from "../stores/memo";
 import { findChat, getChats, type RecordRow, subscribeChats, useChats } from "../stores/records";
 import {
@@ -137,7 +138,12 @@ export function learnedItems(
 ): readonly LearnedItem[] {
   const items = changes.map(({ kind, text, source, at }): LearnedItem => {
     const chat = isScheduledSource(source) ? null : chatBySession(source.slice(chatSource("").length));
-    return { kind, text, chat: chat && { id: chat.id, title: chat.value.title }, at: new Date(at) };
+    return {
+      kind,
+      text,
+      chat: chat && { id: chat.id, title: shownChatTitle(chat.value.title) },
+      at: new Date(at),
+    };
   });
   return items.reverse().sort((a, b) => b.at.getTime() - a.at.getTime());
 }

@@ -3,6 +3,7 @@ import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/prot
 import { wordsOf } from "@mivo/shared/runtime/protocol/message-words";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork, isRestartMessage } from "@mivo/shared/runtime/session-work";
+import { shownChatTitle } from "../stores/chat-title";
 import type { ChatViewRow } from "../stores/chats-view";
 import type { EventLog } from "../stores/event-log";
 import { type StatusDescriptor, sessionStatusDescriptor } from "../stores/session-status";
@@ -72,7 +73,7 @@ export function buildThreadRow(thread: ThreadParts, sources: ThreadSources): Thr
   const at = Math.max(0, ...sessions.map((session) => session.at));
   return {
     id,
-    title: value.title,
+    title: shownChatTitle(value.title),
     archived: value.archived,
     lead: named(value.lead_coworker_id),
     participants: [...participants].map(named),

@@ -7,6 +7,7 @@ import { useSignedOutEngines } from "../../engines/status/use-rows";
 import { useMoment } from "../../hooks/moment";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useI18n } from "../../i18n/use-i18n";
+import { shownChatTitle } from "../../stores/chat-title";
 import { useStale, useTablesLoaded } from "../../stores/loaded";
 import { findChat, useCoworkers, useProjects, useThreads } from "../../stores/records";
 import { useSessionHistories } from "../../sync/session-histories";
@@ -48,7 +49,7 @@ function useInboxGroups(): readonly InboxGroup[] {
         return (
           thread && {
             id: thread.id,
-            title: thread.value.title,
+            title: shownChatTitle(thread.value.title),
             lead: coworkerName(thread.value.lead_coworker_id),
           }
         );
