@@ -61,10 +61,11 @@ const policies = {
   web: { tools: ["openWebsite"] },
   link: { paths: ["drafts/shortcut"] },
   mail: { mcp_tools: ["*/send*"] },
+  edit: { kind: "editFiles", paths: ["src/"] },
 } satisfies Record<string, Partial<LimitPolicy>>;
 
-/** What becomes of a call under one limit that is enforced: "refuse", "ask" or "pass". */
-function verdict(
+/** What becomes of a call under one limit that is enforced. */
+function judged(
   limit: keyof typeof policies | null,
   tool: string,
   input: unknown,
@@ -90,8 +91,10 @@ function verdict(
     askPaths: [join(runtimeFolder, "coworkers/ada/limits.md")],
   };
   const call = { tool, input, cwd, served: served ?? null };
-  return judge(call, rules, { HOME: home, PATH: `/usr/bin:${home}/tools` }).type;
+  return judge(call, rules, { HOME: home, PATH: `/usr/bin:${home}/tools` });
 }
+/** "refuse", "ask" or "pass". */
+const verdict = (...call: Parameters<typeof judged>) => judged(...call).type;
 
 type Cases = readonly (readonly [limit: keyof typeof policies | null, line: string])[];
 
@@ -319,6 +322,12 @@ const harmless: Cases = [
   ["secret", `for f in *.jpeg; do mv "$f" "\${f%.jpeg}.jpg"; done`],
 ];
 
+it.each([
+  ["touch src/a.ts", "editFiles"],
+  ["rm src/a.ts", "deleteFiles"],
+])("tells what %s tried where files must stay as they are", (command, kind) => {
+  expect(judged("edit", "Bash", { command })).toMatchObject({ type: "refuse", limit: { kind } });
+});
 it.each(refused)("with a limit on %s refuses %s", (limit, command) => {
   expect(verdict(limit, "Bash", { command })).toBe("refuse");
 });

@@ -91,15 +91,20 @@ function decide(
         ? "no"
         : "maybe",
   }));
+  const changes = real.filter(({ act }) => act !== "read");
   const broken = matches.find(({ match, mode }) => match === "yes" && mode === "enforced");
-  if (broken)
+  if (broken) {
+    const kind = broken.policy?.kind ?? null;
+    // A limit on changes also keeps files from being deleted, and the person hears what the coworker tried.
+    const isDeletion =
+      kind === "editFiles" && changes.length > 0 && changes.every(({ act }) => act === "delete");
     return {
       type: "refuse",
       reason: broken.text,
-      limit: { id: broken.id, kind: broken.policy?.kind ?? null },
+      limit: { id: broken.id, kind: isDeletion ? "deleteFiles" : kind },
     };
+  }
 
-  const changes = real.filter(({ act }) => act !== "read");
   const kept = askPaths.map((path) => realPath(resolve(folder, path)));
   const tellingOfLimits = join(own, "coworkers");
   const runsLater = whatRunsLater(environment);

@@ -34,7 +34,7 @@ function knownLimits(context: Context, store: SessionStore, id: string) {
  */
 export function untoldLimits(context: Context, store: SessionStore, id: string): string | null {
   const known = knownLimits(context, store, id);
-  return known?.now && limitsIn(known.now) !== limitsIn(known.delivered) ? known.now : null;
+  return known?.now && limitsIn(known.now) !== limitsIn(known.delivered ?? "") ? known.now : null;
 }
 
 /** The coworker hears of them. */
