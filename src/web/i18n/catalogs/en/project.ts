@@ -56,11 +56,11 @@ export const EN_PROJECT = {
   "project.secrets.nameTaken": "This project already has a secret named {name}.",
   "project.secrets.paste": "Paste and save",
   "project.secrets.pasteBody":
-    "Mivo takes it from your clipboard straight to the keychain. It never shows on screen.",
+    "Mivo takes it from your clipboard and keeps it encrypted on this computer. It never shows on screen.",
   "project.secrets.removeBody":
     "Remove {name} from this project? Teammates already running keep their current environment until they next start or resume.",
   "project.secrets.saving": "Saving…",
-  "project.secrets.failed": "Mivo couldn’t update this project’s secrets in the keychain. Try again.",
+  "project.secrets.failed": "Mivo couldn’t update this project’s secrets. Try again.",
   "project.secrets.failedTitle": "Secrets didn’t load",
   "project.secrets.clipboardEmpty": "The clipboard is empty. Copy the key, then choose Paste and save.",
   "project.secrets.use": "Use as",

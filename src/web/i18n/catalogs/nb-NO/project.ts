@@ -59,12 +59,11 @@ export const NB_PROJECT: Translation<typeof EN_PROJECT> = {
   "project.secrets.nameTaken": "Dette prosjektet har allerede en hemmelighet som heter {name}.",
   "project.secrets.paste": "Lim inn og lagre",
   "project.secrets.pasteBody":
-    "Mivo tar den rett fra utklippstavlen til nøkkelringen. Den vises aldri på skjermen.",
+    "Mivo tar den rett fra utklippstavlen og lagrer den kryptert på denne datamaskinen. Den vises aldri på skjermen.",
   "project.secrets.removeBody":
     "Vil du fjerne {name} fra dette prosjektet? Teamkolleger som allerede er i gang, beholder den til neste gang de starter eller fortsetter.",
   "project.secrets.saving": "Lagrer…",
-  "project.secrets.failed":
-    "Mivo kunne ikke oppdatere hemmelighetene til prosjektet i nøkkelringen. Prøv igjen.",
+  "project.secrets.failed": "Mivo kunne ikke oppdatere hemmelighetene til prosjektet. Prøv igjen.",
   "project.secrets.failedTitle": "Hemmelighetene ble ikke lastet inn",
   "project.secrets.clipboardEmpty":
     "Utklippstavlen er tom. Kopier nøkkelen, og velg deretter Lim inn og lagre.",

@@ -59,12 +59,11 @@ export const PT_PROJECT: Translation<typeof EN_PROJECT> = {
   "project.secrets.nameTaken": "Este projeto já tem um segredo chamado {name}.",
   "project.secrets.paste": "Colar e salvar",
   "project.secrets.pasteBody":
-    "O Mivo a leva da sua área de transferência direto para o chaveiro. Ela nunca aparece na tela.",
+    "O Mivo a pega da área de transferência e a guarda criptografada neste computador. Ela nunca aparece na tela.",
   "project.secrets.removeBody":
     "Remover {name} deste projeto? Os colegas de equipe que já estão trabalhando continuam com ele até a próxima vez que iniciarem ou retomarem o trabalho.",
   "project.secrets.saving": "Salvando…",
-  "project.secrets.failed":
-    "O Mivo não conseguiu atualizar os segredos deste projeto no chaveiro. Tente novamente.",
+  "project.secrets.failed": "O Mivo não conseguiu atualizar os segredos deste projeto. Tente novamente.",
   "project.secrets.failedTitle": "Os segredos não foram carregados",
   "project.secrets.clipboardEmpty":
     "A área de transferência está vazia. Copie a chave e selecione Colar e salvar.",
