@@ -1,5 +1,7 @@
 import type { NeedsThreadAction } from "@mivo/shared/runtime/protocol/tools/needs-you";
+import { folderLabel } from "../../coworkers/folder-label";
 import { turnKey } from "../../coworkers/open-proposals";
+import { shownChatTitle } from "../../stores/chat-title";
 import type { NeedsYouApproval } from "../approvals-of-chats";
 import type { ProposalRow } from "../build-board";
 import type { TodoRow } from "../todos";
@@ -123,8 +125,9 @@ export function inboxGroups(inputs: InboxInputs): readonly InboxGroup[] {
   for (const proposal of proposals) {
     const { chatId: id, chat } = proposal;
     const agent = coworkerName(chat.coworker_id) ?? "";
-    const project = (chat.project_id === null ? undefined : projectName(chat.project_id)) ?? "";
-    addToChat({ id, chat: chat.title, project, agent }, proposalRow(proposal, agent));
+    const ownFolder = chat.folder === undefined ? undefined : folderLabel(chat.folder);
+    const project = (chat.project_id === null ? ownFolder : projectName(chat.project_id)) ?? "";
+    addToChat({ id, chat: shownChatTitle(chat.title), project, agent }, proposalRow(proposal, agent));
   }
   return [...chats.values(), ...limits.values()];
 }
