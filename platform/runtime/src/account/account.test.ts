@@ -74,7 +74,7 @@ const sameMembers = (expected: readonly unknown[]) => (found: readonly unknown[]
   JSON.stringify([...found].sort()) === JSON.stringify([...expected].sort());
 
 it("lets coworkers act without asking only once the person said so, also after a restart", async () => {
-  const allows = () => daemon.context.machinePolicy.allowsActingWithoutAsking();
+  const allows = () => daemon.context.machinePolicy.modeHere("yolo") === "yolo";
   const spawn = () => call("spawn", { cwd: join(home, "mine"), mode: "yolo", prompt: "hi" });
   expect(await call("app_machine_policy", { action: "refresh" })).toEqual({ reloaded: false });
   const account = { scope, offline: false };

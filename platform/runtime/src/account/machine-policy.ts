@@ -2,6 +2,7 @@ import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFileSync } from "@mivo/node/replace-file";
 import { parseOwnerScopedKey } from "@mivo/shared/records/owner-scope";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { Database } from "better-sqlite3";
 import { z } from "zod";
 import type { Records } from "../records/records";
@@ -19,8 +20,8 @@ export interface MachinePolicy {
   /** Takes another person's settings for the ones that count, also after a restart. */
   setAccount(account: PolicyAccount | null): void;
   isKnown(): boolean;
-  /** Whether the person has ever allowed coworkers to act without asking: in general, or in one chat. */
-  allowsActingWithoutAsking(): boolean;
+  /** To act without asking, the person must have allowed that once: in general, or in one chat. */
+  modeHere(wanted: SessionMode): SessionMode;
 }
 
 export function createMachinePolicy(directory: string, database: Database, records: Records): MachinePolicy {
@@ -38,11 +39,14 @@ export function createMachinePolicy(directory: string, database: Database, recor
       else replaceFileSync(file, JSON.stringify(next), { mode: 0o600 });
     },
     isKnown: () => account !== null,
-    allowsActingWithoutAsking() {
+    modeHere(wanted) {
+      if (wanted !== "yolo") return wanted;
       const owner = account && parseOwnerScopedKey("settings", account.scope);
-      if (!account || !owner) return false;
-      const settings = records.settings(account.scope);
-      return settings?.default_mode === "yolo" || selectConfirmedChat.get(owner[0], owner[1]) !== undefined;
+      if (!account || !owner) return "auto";
+      const isAllowed =
+        records.settings(account.scope)?.default_mode === "yolo" ||
+        selectConfirmedChat.get(owner[0], owner[1]) !== undefined;
+      return isAllowed ? "yolo" : "auto";
     },
   };
 }

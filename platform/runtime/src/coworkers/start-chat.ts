@@ -234,7 +234,5 @@ function openProject({ records }: RuntimeContext, id: string) {
 
 /** The mode that the person set for their chats, as far as it holds on this computer. */
 function modeFor({ records, machinePolicy }: RuntimeContext, scope: string | undefined): SessionMode {
-  return records.settings(scope)?.default_mode === "yolo" && machinePolicy.allowsActingWithoutAsking()
-    ? "yolo"
-    : "auto";
+  return machinePolicy.modeHere(records.settings(scope)?.default_mode ?? "auto");
 }

@@ -67,14 +67,14 @@ export function createAcceptance(context: RuntimeContext, store: SessionStore, r
     termsFor(row: SessionRow): Terms {
       const chat = chatOf(row.id);
       if (!chat) return row;
-      const wanted = wantedMode(chat) ?? row.mode;
-      const isAllowed = wanted !== "yolo" || machinePolicy.allowsActingWithoutAsking();
-      return { mode: isAllowed ? wanted : "auto", ...ownPaths(ownFolderOf(chat), limits.of(chat)) };
+      const mode = machinePolicy.modeHere(wantedMode(chat) ?? row.mode);
+      return { mode, ...ownPaths(ownFolderOf(chat), limits.of(chat)) };
     },
     /** Whether the chat's coworker asks first although the person wants it to act without that. */
     fellBack(id: string): boolean {
       const chat = chatOf(id);
-      return chat !== null && wantedMode(chat) === "yolo" && !machinePolicy.allowsActingWithoutAsking();
+      const wanted = chat ? wantedMode(chat) : undefined;
+      return wanted !== undefined && machinePolicy.modeHere(wanted) !== wanted;
     },
 
     /** In an interview only the application writes. */

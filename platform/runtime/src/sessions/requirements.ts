@@ -7,6 +7,6 @@ export function requireMode(
   { machinePolicy }: Pick<RuntimeContext, "machinePolicy">,
   mode: SessionMode | undefined,
 ): void {
-  if (mode === "yolo" && !machinePolicy.allowsActingWithoutAsking())
+  if (mode !== undefined && machinePolicy.modeHere(mode) !== mode)
     refuse("yolo_not_allowed", "The person has not allowed coworkers to act without asking");
 }
