@@ -45,6 +45,17 @@ export const MivoLimits = async ({ directory }) => ({
 });
 `;
 
+/** Opens what is sealed for a connector, as lines for a shell, which knows no other names than these. */
+export const UNSEAL_VARIABLES = `import { createDecipheriv } from "node:crypto";
+const sealed = Buffer.from(process.argv[2], "base64");
+const opening = createDecipheriv("aes-256-gcm", Buffer.from(process.env.CONNECTOR_KEY, "base64"), sealed.subarray(0, 12));
+opening.setAuthTag(sealed.subarray(12, 28));
+const text = opening.update(sealed.subarray(28), null, "utf8") + opening.final("utf8");
+for (const [name, value] of Object.entries(JSON.parse(text)))
+  if (/^[A-Za-z_]\\w*$/.test(name)) console.log("export " + name + "='" + value.replaceAll("'", "'\\\\''") + "'");
+console.log("unset CONNECTOR_KEY");
+`;
+
 /**
  * Stands between Codex and the program that speaks for it, which calls every folder trusted. In a text that somebody wrote
  * the quotes would have marks before them.

@@ -1,9 +1,9 @@
-import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { digestOf } from "@mivo/node/digest";
 import { parseJson } from "@mivo/shared/values/json";
 import { ASK_PROGRAM, OPENCODE_PLUGIN, WARY_CODEX } from "./gate-programs";
+import { placeFile } from "./place-file";
 import { TELL_RETRIES } from "./unsettled";
 
 // How each AI app is made to ask the Runtime before every tool call, those of its helpers too, whether its conversation
@@ -35,19 +35,12 @@ export type MakeGate = (gate: Gate, environment: Readonly<Record<string, string>
 /** In seconds. An app lets a call run whose hook took too long: only the Runtime may end the wait for the person. */
 const DAY = 86_400;
 
-function placeFile({ folder }: Gate, name: string, text: string, mode = 0o600): string {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const file = join(folder, name);
-  writeFileSync(file, text, { mode });
-  return file;
-}
-
 /**
  * The same for every session, since apps read it from files that their sessions share. The environment has the address.
  * Any other end than 0 and 2 would let the call run.
  */
 const askCommand = (gate: Gate) =>
-  `"${process.execPath}" "${placeFile(gate, "ask.mjs", ASK_PROGRAM)}" || { echo "Mivo refused" >&2; exit 2; }`;
+  `"${process.execPath}" "${placeFile(gate.folder, "ask.mjs", ASK_PROGRAM)}" || { echo "Mivo refused" >&2; exit 2; }`;
 const addressFor = ({ url }: Gate) => ({ RUNTIME_GATE: url });
 
 /** Claude Code's way to name commands. */
@@ -75,8 +68,8 @@ export const claudeGate: MakeGate = ({ url, instead }) => {
 
 /** What speaks for Codex trusts every folder in its name. */
 function placeWaryCodex(gate: Gate): string {
-  const program = placeFile(gate, "wary-codex.mjs", WARY_CODEX);
-  return placeFile(gate, "codex", `#!/bin/sh\nexec "${process.execPath}" "${program}" "$@"\n`, 0o700);
+  const program = placeFile(gate.folder, "wary-codex.mjs", WARY_CODEX);
+  return placeFile(gate.folder, "codex", `#!/bin/sh\nexec "${process.execPath}" "${program}" "$@"\n`, 0o700);
 }
 
 export const codexGate: MakeGate = (gate, environment) => {
@@ -108,7 +101,7 @@ export const codexGate: MakeGate = (gate, environment) => {
 };
 
 export const copilotGate: MakeGate = (gate) => {
-  const plugin = { ...gate, folder: join(gate.folder, "copilot") };
+  const plugin = join(gate.folder, "copilot");
   const hook = { type: "command", bash: askCommand(gate), timeoutSec: DAY };
   placeFile(
     plugin,
@@ -118,12 +111,12 @@ export const copilotGate: MakeGate = (gate) => {
   placeFile(plugin, "hooks.json", JSON.stringify({ version: 1, hooks: { PreToolUse: [hook] } }));
   // With these tools it starts the servers that a folder's agents and its settings for languages name.
   const alone = gate.instead === null ? [] : ["--excluded-tools=task,lsp"];
-  return { args: ["--plugin-dir", plugin.folder, ...alone], env: addressFor(gate) };
+  return { args: ["--plugin-dir", plugin, ...alone], env: addressFor(gate) };
 };
 
 export const openCodeGate: MakeGate = (gate, { OPENCODE_CONFIG_CONTENT = "{}" }) => {
   const config = (parseJson(OPENCODE_CONFIG_CONTENT) ?? {}) as { readonly plugin?: readonly string[] };
-  const plugin = pathToFileURL(placeFile(gate, "opencode-plugin.js", OPENCODE_PLUGIN)).href;
+  const plugin = pathToFileURL(placeFile(gate.folder, "opencode-plugin.js", OPENCODE_PLUGIN)).href;
   return {
     env: {
       ...(gate.instead !== null && { OPENCODE_DISABLE_PROJECT_CONFIG: "1" }),

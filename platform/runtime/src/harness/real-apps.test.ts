@@ -191,6 +191,8 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
       expect.objectContaining({ type: "tool_call", payload: expect.objectContaining(payload) }),
     );
     expect(JSON.stringify(turn)).toContain("Hello Ada, says the command");
+    await say(app.run("env > env.txt"));
+    expect(readFileSync(join(work, "env.txt"), "utf8")).not.toContain(KEY);
   });
 
   it("stops at once, and goes on", async () => {

@@ -1,10 +1,10 @@
-import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
 import { basename, delimiter, isAbsolute, join } from "node:path";
 import { digestOf } from "@mivo/node/digest";
-import { replaceFileSync } from "@mivo/node/replace-file";
 import { AI_APPS } from "./apps";
 import type { Environment } from "./environment";
 import { PROGRAM_CHECK } from "./gate-programs";
+import { placeFile } from "./place-file";
 
 // What a fence holds of limits on programs and hosts, whatever a script does to reach them: such a program is replaced by one
 // that asks before it runs it, and such a host has no address.
@@ -40,26 +40,21 @@ export function holdInFence(
   environment: Environment,
 ): readonly string[] {
   const folder = join(hooks, "programs");
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const check = join(folder, "check.mjs");
-  const place = (path: string, text: string, mode = 0o600) => {
-    if (!existsSync(path) || readFileSync(path, "utf8") !== text) replaceFileSync(path, text, { mode });
-  };
   const words: string[] = [];
   for (const path of existsSync(SHELL) ? programs.flatMap((name) => placesOf(name, environment)) : []) {
-    const own = join(folder, digestOf(path).slice(0, 16));
+    const name = digestOf(path).slice(0, 16);
+    const own = join(folder, name);
+    const check = placeFile(folder, "check.mjs", PROGRAM_CHECK);
     const standIn = `#!${SHELL}\n"${process.execPath}" "${check}" "\${0##*/}" "$@" </dev/null || exit 126\nexec -a "$0" "${own}" "$@"\n`;
-    place(check, PROGRAM_CHECK);
-    place(`${own}.sh`, standIn, 0o700);
+    const asking = placeFile(folder, `${name}.sh`, standIn, 0o700);
     // The program itself is there in the fence alone.
     if (!existsSync(own)) writeFileSync(own, "", { mode: 0o600 });
-    words.push("--ro-bind", path, own, "--ro-bind", `${own}.sh`, path);
+    words.push("--ro-bind", path, own, "--ro-bind", asking, path);
   }
   if (hosts.length > 0 && existsSync(HOSTS)) {
     const lines = hosts.flatMap((host) => [`0.0.0.0 ${host} www.${host}`, `:: ${host} www.${host}`]);
     const text = `${lines.join("\n")}\n${readFileSync(HOSTS, "utf8")}`;
-    const file = join(folder, `hosts-${digestOf(text).slice(0, 16)}`);
-    place(file, text, 0o644);
+    const file = placeFile(folder, `hosts-${digestOf(text).slice(0, 16)}`, text, 0o644);
     words.push("--ro-bind", file, realpathSync(HOSTS));
   }
   return words;
