@@ -285,7 +285,7 @@ it.skipIf(process.platform !== "linux")(
     const dialog = await pageWith("Sure?");
     const look = await dialog.evaluate(() => {
       const { colorScheme } = getComputedStyle(document.documentElement);
-      return [document.documentElement.lang, colorScheme, document.body.currentCSSZoom];
+      return [document.documentElement.lang, colorScheme, devicePixelRatio];
     });
     expect(look).toEqual(["nb-NO", "dark", 1.25]);
 

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -19,6 +20,12 @@ export interface Extension {
 export const EXTENSION_WORKER = "mivo-worker.js";
 const BINDING = "mivoTell";
 
+/** Chromium makes the extension's id out of it. */
+const KEY = "Mivo";
+export const EXTENSION_ID = [...createHash("sha256").update(KEY).digest("hex").slice(0, 32)]
+  .map((digit) => "abcdefghijklmnop"[Number.parseInt(digit, 16)])
+  .join("");
+
 export async function loadExtension(
   connection: Connection,
   folder: string,
@@ -32,7 +39,8 @@ export async function loadExtension(
     manifest_version: 3,
     name: "Mivo",
     version: "1",
-    permissions: ["tabs", "notifications", "idle"],
+    key: Buffer.from(KEY).toString("base64"),
+    permissions: ["tabs", "notifications", "idle", "settingsPrivate"],
     // Chromium zooms only pages that the extension may know of.
     host_permissions: hosts.map((end) => `https://*${end}/*`),
     background: { service_worker: EXTENSION_WORKER },

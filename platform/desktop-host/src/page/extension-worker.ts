@@ -12,9 +12,12 @@ interface ZoomChange {
 }
 declare const chrome: {
   readonly tabs: {
-    query(filter: object): Promise<{ readonly id: number }[]>;
     setZoom(tab: number, factor: number): Promise<void>;
     readonly onZoomChange: ChromeEvent<[ZoomChange]>;
+  };
+  readonly settingsPrivate: {
+    getDefaultZoom(): Promise<number>;
+    setDefaultZoom(factor: number): Promise<boolean>;
   };
   readonly windows: {
     create(options: object): Promise<unknown>;
@@ -43,8 +46,6 @@ const NO_PICTURE =
   "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAAC0lEQVR4nGNgAAIAAAUAAXpeqz8AAAAASUVORK5CYII=";
 
 const tell = (...event: ExtensionEvent) => mivoTell(JSON.stringify(event));
-/** The zoom that the host asked for: any other is the person's doing. */
-let wantedZoom = 1;
 
 chrome.windows.onBoundsChanged.addListener(() => tell("placed"));
 chrome.windows.onFocusChanged.addListener(async (focused) => {
@@ -59,17 +60,16 @@ chrome.idle.onStateChanged.addListener((state) => tell("presence", state));
 chrome.notifications.onClicked.addListener((id) => tell("notification-clicked", id));
 chrome.notifications.onClosed.addListener((id) => tell("notification-closed", id));
 chrome.tabs.onZoomChange.addListener(async ({ tabId, oldZoomFactor, newZoomFactor }) => {
-  if (Math.abs(newZoomFactor - wantedZoom) <= 0.01) return;
-  // A dialog's window begins at its own size.
-  const pages = await chrome.tabs.query({ windowType: "app" });
-  if (pages.some(({ id }) => id === tabId)) tell("zoomed", newZoomFactor > oldZoomFactor ? "in" : "out");
+  if (Math.abs(newZoomFactor - (await chrome.settingsPrivate.getDefaultZoom())) < 0.01) return;
+  // The person's doing, in a frame with somebody else's page. The host is to give all pages another size, not this one alone.
+  await chrome.tabs.setZoom(tabId, 0);
+  tell("zoomed", newZoomFactor > oldZoomFactor ? "in" : "out");
 });
 
 const api: ExtensionApi = {
   async setZoom(factor) {
-    wantedZoom = factor;
-    for (const { id } of await chrome.tabs.query({ windowType: "app" }))
-      await chrome.tabs.setZoom(id, factor);
+    // Each page follows this. Chromium would tell of a change of one page's size, in a bubble over it.
+    await chrome.settingsPrivate.setDefaultZoom(factor);
   },
   async showNotification(id, title, message) {
     await chrome.notifications.create(id, { type: "basic", title, message, iconUrl: NO_PICTURE });
