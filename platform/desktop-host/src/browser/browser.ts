@@ -50,7 +50,7 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
       if (windowId === null) {
         windowId = targetId;
         window.complete({ targetId, session });
-        watchFirstPage(session, () => chromium.kill());
+        watchEmptyPage(session, () => chromium.kill());
       } else if (!openerId && awaited.length > 0) {
         const gone = later<void>();
         popUps.set(targetId, gone.complete);
@@ -122,16 +122,16 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
   };
 }
 
-/** Whether it is the page that Chromium itself was started with: no link leads to an address like that. */
-export const isFirstPage = (url: string) => url.startsWith("data:");
+/** Whether it is the page that Chromium itself was started with, and shows after a crash: no link leads to an address like that. */
+export const isEmptyPage = (url: string) => url.startsWith("data:");
 
-/** A page that crashes before the first of the application's has come answers nothing: all of Chromium begins anew. */
-function watchFirstPage(session: Session, begin: () => void): void {
-  let isFirst = true;
+/** A page that crashes before one of the application's has come answers nothing: all of Chromium begins anew. */
+function watchEmptyPage(session: Session, begin: () => void): void {
+  let isEmpty = true;
   session.on("Page.frameNavigated", ({ frame }) => {
-    isFirst &&= isFirstPage(frame.url);
+    if (!frame.parentId) isEmpty = isEmptyPage(frame.url);
   });
-  session.on("Inspector.targetCrashed", () => isFirst && begin());
+  session.on("Inspector.targetCrashed", () => isEmpty && begin());
 }
 
 function later<Value>() {

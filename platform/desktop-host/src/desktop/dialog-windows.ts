@@ -90,6 +90,11 @@ async function fill(
 
   // Closed by its frame: as good as cancelled.
   closed.then(() => dialogs.cancel(dialog.id));
+  let hasCrashed = false;
+  session.on("Inspector.targetCrashed", () => {
+    if (!hasCrashed) session.send("Page.navigate", { url: page }).catch(ignoreGone);
+    hasCrashed = true;
+  });
 
   await Promise.all([
     session.send("Page.enable"),

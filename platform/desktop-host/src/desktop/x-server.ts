@@ -14,7 +14,7 @@ export interface XServer {
   remove(window: number, property: number): void;
   children(window: number): Promise<readonly number[]>;
   isVisible(window: number): Promise<boolean>;
-  /** What shows until its program has drawn something; a colour is 0xaarrggbb. */
+  /** What shows until its program has drawn something; a colour is 0xrrggbb. */
   setBackground(window: number, color: number): void;
   followChildren(window: number): void;
   followProperties(window: number): void;
@@ -37,6 +37,7 @@ const REQUESTS = {
 const CREATED = 16;
 const CHANGED = 28;
 const BACKGROUND = 0x2;
+const OPAQUE = 0xff000000;
 const EVENT_MASK = 0x800;
 const SUBSTRUCTURE = 0x80000;
 const PROPERTIES = 0x400000;
@@ -116,7 +117,8 @@ export async function openXServer(
       return Array.from({ length: reply.readUInt16LE(16) }, (_, index) => reply.readUInt32LE(32 + index * 4));
     },
     isVisible: async (window) => (await ask("GetWindowAttributes", words(window))).readUInt8(26) === VIEWABLE,
-    setBackground: (window, color) => tell("ChangeWindowAttributes", words(window, BACKGROUND, color)),
+    setBackground: (window, color) =>
+      tell("ChangeWindowAttributes", words(window, BACKGROUND, OPAQUE + color)),
     followChildren: (window) => follow(window, SUBSTRUCTURE),
     followProperties: (window) => follow(window, PROPERTIES),
   };

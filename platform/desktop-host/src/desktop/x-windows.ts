@@ -1,3 +1,4 @@
+import { BACKGROUND } from "./look";
 import { openXServer, type XServer } from "./x-server";
 
 interface XWindowsOptions {
@@ -10,9 +11,6 @@ interface XWindowsOptions {
   /** Whether the page looked dark last; null when nobody knows. */
   readonly isDark: boolean | null;
 }
-
-/** As the page's own, in `src/web/ui/tokens.ts`. */
-const BACKGROUND = { dark: 0xff0f0f0f, light: 0xffffffff };
 
 /** A window manager may move, resize and close a dialog, and neither minimise nor maximise it. */
 const DIALOG_HINTS = [3, 2 | 4 | 32, 1, 0, 0];

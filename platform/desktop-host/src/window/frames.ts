@@ -1,5 +1,5 @@
 import type { PageFrame } from "../../../../src/main/host";
-import { isFirstPage } from "../browser/browser";
+import { isEmptyPage } from "../browser/browser";
 import type { Session } from "../browser/connection";
 import type { Addresses } from "./addresses";
 
@@ -12,6 +12,8 @@ export interface Frames {
   /** The frame as it stands now, or null when it is gone. */
   snapshot(frameId: string): PageFrame | null;
   all(): readonly PageFrame[];
+  /** The process behind them has ended. */
+  forget(): void;
 }
 
 interface Frame {
@@ -57,7 +59,7 @@ export function createFrames(addresses: Addresses, onChange: () => void): Frames
         frames.set(frameId, { parentId: parentFrameId, name: "", url: "about:blank", embedder: session });
       });
       session.on("Page.frameNavigated", ({ frame }) => {
-        if (!frame.parentId && !frames.has(frame.id) && isFirstPage(frame.url)) return;
+        if (!frame.parentId && !frames.has(frame.id) && isEmptyPage(frame.url)) return;
         for (const [id, child] of frames) if (child.parentId === frame.id) remove(id);
         frames.set(frame.id, {
           parentId: frame.parentId ?? null,
@@ -79,6 +81,7 @@ export function createFrames(addresses: Addresses, onChange: () => void): Frames
       });
     },
     snapshot,
+    forget: () => frames.clear(),
     all: () => [...frames.keys()].map(snapshot).filter((frame) => frame !== null),
   };
 }

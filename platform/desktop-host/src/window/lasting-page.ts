@@ -13,7 +13,7 @@ export function createPage(browser: PageBrowser, parts: LastingParts): Page {
   let accelerators: readonly string[] = [];
   let destroyed = false;
   let address: string | null = null;
-  /** Chromium can load a page again only once it has come whole: what crashed sooner may not be in its history. */
+  /** Chromium can load a page again only once it has come whole, and as long as no empty one has taken its place. */
   let hasCome = false;
   events.on("did-finish-load", () => {
     hasCome = true;
@@ -29,6 +29,13 @@ export function createPage(browser: PageBrowser, parts: LastingParts): Page {
     void shown.painted.then(announcePainted);
     return shown;
   };
+
+  /** For when the page comes back: where the person was, unless nothing had come yet. */
+  const keepAddress = () => {
+    if (shown.frames().length > 0) address = shown.mainFrame.url;
+    hasCome = false;
+  };
+  events.on("process-gone", keepAddress);
 
   const page: Page = {
     id: parts.id,
@@ -64,9 +71,7 @@ export function createPage(browser: PageBrowser, parts: LastingParts): Page {
       shown.setAccelerators(next);
     },
     moveTo(next) {
-      // Where the person was, unless nothing had come yet.
-      if (shown.frames().length > 0) address = shown.mainFrame.url;
-      hasCome = false;
+      keepAddress();
       shown.end();
       shown = showIn(next);
     },

@@ -63,6 +63,8 @@ export interface PageParts {
   readonly hasTitleBar: boolean;
   /** Whether the page begins in a window that is put away. */
   readonly isOutOfSight: boolean;
+  /** Address of a page without contents that looks like the application's. */
+  readonly emptyPage: () => string;
   readonly toImage: (png: Buffer) => HostImage;
   /** Settles what the pages of an address may do. */
   readonly settlePermissions: (browser: Session, url: string) => Promise<void>;
@@ -136,9 +138,16 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
   followConsole(session, events);
   const loads = followLoads(browser, frames.snapshot, events, parts.isOutOfSight);
   const history = followHistory(session, events);
+  let emptied: Promise<unknown> = Promise.resolve();
   session.on("Inspector.targetCrashed", () => {
     // Else Chromium itself begins anew, and the application hears of that.
-    if (frames.snapshot(targetId)) events.emit("process-gone", "crashed");
+    if (!frames.snapshot(targetId)) return;
+    // Chromium would have its own say about it until the application has settled what comes.
+    emptied = session.send("Page.navigate", { url: parts.emptyPage() }).catch(ignoreGone);
+    loads.abandon();
+    history.forget();
+    events.emit("process-gone", "crashed");
+    frames.forget();
   });
 
   const closing = followClosing(parts.hasTitleBar ? session : null, events, parts.onClose);
@@ -186,6 +195,7 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
   };
 
   const load = async (url: string) => {
+    await emptied;
     ready = Promise.all([prepared, parts.settlePermissions(connection.browser, url)]);
     leave();
     // Chromium starts the page's process meanwhile: only the document waits.
@@ -250,6 +260,10 @@ function followLoads(
   isOutOfSight: boolean,
 ) {
   let loading: Loading | null = null;
+  const complete = () => {
+    loading?.complete();
+    loading = null;
+  };
   let loadedBy = "";
   let announcePainted: () => void;
   const painted = new Promise<void>((resolve) => {
@@ -273,21 +287,21 @@ function followLoads(
     if (frameId !== targetId || !frame(targetId)) return;
     if (name === (isOutOfSight ? "load" : "firstContentfulPaint")) announcePainted();
     // Another document has taken the place of the one that somebody waits for.
-    if (name === "init" && loading?.loaderId !== loaderId) loading?.complete();
+    if (name === "init" && loading?.loaderId !== loaderId) complete();
     if (name !== "load") return;
     loadedBy = loaderId;
     events.emit("did-finish-load");
-    if (loading?.loaderId === loaderId) loading.complete();
+    if (loading?.loaderId === loaderId) complete();
   });
   return {
     painted,
     finished: (loaderId: string) =>
-      new Promise<void>((complete) => {
-        loading = { loaderId, complete };
+      new Promise<void>((resolve) => {
+        loading = { loaderId, complete: resolve };
         if (loadedBy === loaderId) complete();
         checkStopped();
       }),
-    abandon: () => loading?.complete(),
+    abandon: complete,
   };
 }
 
