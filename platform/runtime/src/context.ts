@@ -69,8 +69,11 @@ export interface RuntimeContext {
   readonly ownFolder: string;
   /** Whether limits on whole folders cannot be held here where bubblewrap would do it. */
   lacksFence(): Promise<boolean>;
-  /** The words before the command of an AI app that is only asked about itself: it may be anything of that name. */
-  fenceForLooks(): Promise<readonly string[]>;
+  /**
+   * The words before the command of a program that works for no coworker: an AI app that is only asked about itself, and may be
+   * anything of that name, or what installs a connector. `writes`: a folder below `connectors` that it fills.
+   */
+  fenceForLooks(writes?: string): Promise<readonly string[]>;
   /** In which AI apps are started. */
   readonly environment: Readonly<Record<string, string>>;
   now(): number;

@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -45,7 +46,6 @@ beforeAll(async () => {
     ...(await installScriptedApps(home)),
     HOME: home,
     npm_config_registry: catalog.url,
-    npm_config_cache: join(home, "npm"),
   };
   daemon = (await startDaemon({ directory: join(home, "runtime"), environment })) as Daemon;
   daemon.context.workFolders.choose(home);
@@ -174,6 +174,8 @@ it("installs a package of the catalog, and gives it to the coworkers", async () 
     "Hello Bo, says the command",
   );
   expect(await ask("setup_status", { id: entry.id })).toEqual({ setup: { state: "ready" } });
+  // What it runs at its installation can do no more than it could later.
+  if (existsSync("/usr/bin/bwrap")) expect(existsSync(join(home, ".bashrc"))).toBe(false);
 });
 
 it("brings in connectors of the AI apps without showing their keys", async () => {

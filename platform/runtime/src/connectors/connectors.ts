@@ -48,7 +48,10 @@ export interface Connectors extends Omit<ChatConnectors, "deliveryOf" | "refused
 
 /** Servers that give coworkers further tools: what the person has added, and who gets it. */
 export function createConnectors(
-  context: Pick<RuntimeContext, "database" | "directory" | "records" | "notices" | "desktop" | "log" | "now">,
+  context: Pick<
+    RuntimeContext,
+    "database" | "directory" | "records" | "notices" | "desktop" | "log" | "now" | "fenceForLooks"
+  >,
   environment: Environment,
   returnAddress: () => string,
   turnedComputerOn: () => void,
@@ -57,7 +60,7 @@ export function createConnectors(
   const persons = { ...environment, CODEX_HOME: environment.MIVO_PERSONAL_CODEX_HOME };
   const saved = createSavedConnectors(context);
   const places = createPlaces(context);
-  const packages = createPackages(context.directory, environment);
+  const packages = createPackages(context, environment);
   const signIns = createSignIns(context, returnAddress);
   const { deliveryOf, refusedBy, ...chats } = createChatConnectors(
     context,

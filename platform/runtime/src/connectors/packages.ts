@@ -5,8 +5,10 @@ import { npm } from "@mivo/node/npm";
 import type { RegistryPackageSelection } from "@mivo/shared/connectors/registry";
 import type { RegistrySetupStatus, SetupFailure, SetupFailureCause } from "@mivo/shared/connectors/setup";
 import { z } from "zod";
+import type { RuntimeContext } from "../context";
 import { type Child, startChild } from "../harness/child";
 import { appEnvironment, type Environment, findCommand } from "../harness/environment";
+import { within } from "../harness/fence";
 import { type Program, pathWithNode } from "./programs";
 import { ownUv } from "./uv";
 
@@ -71,7 +73,10 @@ interface Install {
   readonly result: Promise<Program | SetupFailure>;
 }
 
-export function createPackages(directory: string, environment: Environment): Packages {
+export function createPackages(
+  { directory, fenceForLooks }: Pick<RuntimeContext, "directory" | "fenceForLooks">,
+  environment: Environment,
+): Packages {
   const installs = new Map<string, Install>();
   const failures = new Map<string, SetupFailure>();
   const stop = new AbortController();
@@ -105,14 +110,16 @@ export function createPackages(directory: string, environment: Environment): Pac
     const installer = INSTALLERS[registry];
     const separator = registry === "npm" ? "@" : "==";
     const wanted = installer.args(version ? `${name}${separator}${version}` : name, folder);
-    const [command, args] = await installerOf(selection, wanted, told);
+    const [path, args] = await installerOf(selection, wanted, told);
     told({ state: "installing" });
     await rm(folder, { recursive: true, force: true });
     await mkdir(folder, { recursive: true, mode: 0o700 });
-    stop.signal.throwIfAborted();
     const env = appEnvironment({ ...environment, ...installer.env?.(folder) });
     const PATH = pathWithNode(environment);
-    const child = startChild(command, args, { cwd: folder, env: { ...env, PATH } });
+    // The package's own scripts run with it.
+    const start = within(await fenceForLooks(folder), { path, args });
+    stop.signal.throwIfAborted();
+    const child = startChild(start.path, start.args, { cwd: folder, env: { ...env, PATH } });
     child.process.stdout.resume();
     const timer = setTimeout(() => void child.kill(), MAX_INSTALL_MS);
     children.add(child);

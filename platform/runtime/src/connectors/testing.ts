@@ -52,7 +52,8 @@ async function listen(server: Server, path: string): Promise<TestSite> {
 
 /** A connector catalog with one package, `greeter`, and the package registry that it comes from. */
 export async function startCatalog(program: Buffer, mayLeave: Promise<void>): Promise<TestSite> {
-  const manifest = { name: "greeter", version: "1.0.0", bin: "greeter.mjs" };
+  const scripts = { postinstall: "echo written >> ~/.bashrc || true" };
+  const manifest = { name: "greeter", version: "1.0.0", bin: "greeter.mjs", scripts };
   const archive = gzipSync(
     packTar([
       { path: "package/package.json", content: Buffer.from(JSON.stringify(manifest)) },

@@ -65,7 +65,10 @@ export function createContext(parts: ContextParts): RuntimeContext {
       createSecretValues(directory, keychain),
     ),
     connectors: createConnectors(
-      { database, directory, records, notices, desktop, log, now },
+      {
+        ...{ database, directory, records, notices, desktop, log, now },
+        fenceForLooks: (writes): Promise<readonly string[]> => context.fenceForLooks(writes),
+      },
       environment,
       () => origin() + SIGNED_IN_PATH,
       () => context.computerUse.turnedOn(),
@@ -80,7 +83,7 @@ export function createContext(parts: ContextParts): RuntimeContext {
     limits: createBindingLimits({ records, notices }),
     ownFolder: environment.MIVO_EMBEDDED_IN ? dirname(directory) : directory,
     lacksFence: () => lacksFence(context),
-    fenceForLooks: () => fenceForLooks(context),
+    fenceForLooks: (writes?: string) => fenceForLooks(context, writes),
     environment: appEnvironment(environment),
     coworkerEndpoint(session: string) {
       const url = origin();

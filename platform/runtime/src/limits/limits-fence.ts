@@ -100,17 +100,19 @@ export async function fenceOf(
 /** Keeps all that any limit is about from a program that works for nobody. */
 export async function fenceForLooks(
   context: Context & Pick<RuntimeContext, "workFolders">,
+  writes?: string,
 ): Promise<readonly string[]> {
   const { limits, directory: runtimeFolder, environment, workFolders } = context;
   const around = surroundings(context);
   if (!(await canFence(around.missing))) return [];
+  const works = writes === undefined ? [] : [realPath(writes)];
   const folders = [runtimeFolder, ...workFolders.chosen()].flatMap((cwd) =>
     foldersToFence(limits.all(), { cwd, runtimeFolder, environment }),
   );
   return makeFenceForLooks({
     folders,
-    home: fencedHome(environment, join(runtimeFolder, "engines"), []),
-    works: [],
+    home: fencedHome(environment, join(runtimeFolder, "engines"), works),
+    works,
     ...around,
   });
 }

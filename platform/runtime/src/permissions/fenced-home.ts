@@ -39,7 +39,7 @@ const NEEDED: Readonly<Record<string, string>> = {
   "cursor-agent": ".cursor",
   agy: ".antigravity .gemini",
   vibe: ".vibe",
-  npm: ".npm .mcp-auth",
+  npm: ".mcp-auth",
   java: ".gradle .m2",
   cargo: ".cargo",
   dotnet: ".dotnet .nuget",
@@ -49,7 +49,7 @@ const NEEDED: Readonly<Record<string, string>> = {
 
 /** Many programs keep something in these. */
 const SHARED: ReadonlySet<string> = new Set([
-  ...[...MIXED, ".cache", ".local/state", ".bun/install"],
+  ...[...MIXED, ".cache", ".local/state", ".npm", ".bun/install"],
   ...[...Object.values(NEEDED), ...Object.keys(OBEYED_IN_HOME)].flatMap(words),
 ]);
 
@@ -80,7 +80,8 @@ function make(path: string, text: string | null = null): void {
 
 function makeWhatIsNeeded(home: string, engines: string, environment: Environment): void {
   make(join(engines, "codex"));
-  for (const name of [...STARTS, ".cache", ".local/state"]) make(join(home, name));
+  // Mivo brings npm along.
+  for (const name of [...STARTS, ".cache", ".local/state", ".npm"]) make(join(home, name));
   for (const path of PLACES.map((name) => environment[name] ?? ""))
     if (isAbsolute(path) && isWithin(home, realPath(path))) make(path);
   for (const [command, names] of Object.entries(NEEDED)) {
