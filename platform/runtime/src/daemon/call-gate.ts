@@ -48,6 +48,7 @@ export async function answerHook(
     // Copilot tells the input as text.
     input: tool_name ? read(tool_input) : { command: line },
     cwd,
+    isStarting: hook_event_name === "ShellStart",
   });
   if (reason === null) return {};
   const denied = { permissionDecision: "deny", permissionDecisionReason: reason };

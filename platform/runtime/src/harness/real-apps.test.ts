@@ -139,6 +139,8 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     const refused = await say(app.run("git init --quiet refused"), "deny");
     expect(refused.at(-1)?.type).toBe("done");
     expect(JSON.stringify(refused)).not.toContain("cancelled by user");
+    // There is no command in it, but it does something.
+    await say(app.run("x='a[$(> refused)]'; [[ x -eq 1 ]]"), "deny");
     expect(() => readFileSync(join(work, "refused/.git/HEAD"))).toThrow("ENOENT");
   });
 

@@ -32,6 +32,8 @@ export interface HookedCall {
   readonly tool: string;
   readonly input: unknown;
   readonly cwd: string;
+  /** It has been let through, and the app's shell runs it now. */
+  readonly isStarting?: boolean;
 }
 
 interface AskingTurn {
@@ -234,6 +236,25 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     );
   }
 
+  /** The calls about which the AI app has asked by itself. */
+  const askedFor = new Set<string>();
+
+  /** Why a line may not run, or null. The app may have found nothing in it to ask about. */
+  async function startLine({ id, tool, input }: HookedCall): Promise<string | null> {
+    const { mode, cwd } = row();
+    const isAsked = id !== null && (askedFor.delete(id) || answers.get(id) === "allow");
+    const { isOpaque, touches, hosts } = effectsOf(
+      { tool, input, cwd, visited, served: null },
+      context.environment,
+    );
+    const isIdle = !isOpaque && touches.length + hosts.length === 0;
+    if (mode !== "auto" || isAsked || isIdle || isUsual(tool, input)) return null;
+    const question = { tool, ...shownInput(JSON.stringify(input)), description: null, kind: null };
+    const decision = await ports.turn()?.asks.askPermission(question, mode);
+    if (decision === "allow") return null;
+    return decision === "deny" ? DENIED : UNASKED;
+  }
+
   return {
     /**
      * Whether a step ran that changes something although the AI app has asked before none: it does not do as it was
@@ -253,6 +274,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
 
     /** Answers an AI app's hook with the reason why a call may not run; null lets it go on. */
     async hooked(call: HookedCall): Promise<string | null> {
+      if (call.isStarting) return startLine(call);
       const served = servedBy(call.tool);
       if (served?.server === RUNTIME_SERVER) {
         const { command } = (call.input ?? {}) as { readonly command?: unknown };
@@ -320,6 +342,8 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       { id: callId, input }: AskedCall,
     ): Promise<PermissionDecision | null> {
       const call = { id: callId, tool: question.tool, input, cwd: row().cwd };
+      askedFor.add(callId);
+      for (const oldest of askedFor) if (askedFor.size > KEPT_ANSWERS) askedFor.delete(oldest);
       const known = keysOf(call).map((key) => answers.get(key));
       const answer = known.find((given) => given !== undefined) ?? (await check(call, question))?.decision;
       return answer ?? (isUsual(call.tool, input) ? "allow" : null);
