@@ -8,6 +8,7 @@ import {
   type Step,
   stopped,
   text,
+  unanswered,
   uuid,
 } from "../../stores/sample-session";
 import { buildTranscript } from "../transcript/model/model";
@@ -34,6 +35,12 @@ const cases: readonly [name: string, steps: readonly Step[], running: boolean, e
       [...finished("a"), ...finished("b"), call("c", "Bash", "ls"), ask(1, "Bash", "ls"), answer(1, "deny")],
       false,
       ["run of 2", "step"],
+    ],
+    [
+      "two that nobody allowed before the work ended",
+      [1, 2].flatMap((id) => [call(`${id}`, "Bash", "ls"), ask(id, "Bash", "ls"), unanswered(id)]),
+      false,
+      ["step", "step"],
     ],
   ];
 

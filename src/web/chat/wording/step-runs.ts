@@ -28,12 +28,17 @@ export function isLostBrowserTabGroup(step: StepRecord, scheduled: boolean): boo
   );
 }
 
+/** Nobody allowed it. */
+const neverRan = ({ step, permission }: StepItem): boolean =>
+  step.stoppedByApp !== undefined ||
+  step.stoppedByMivo !== undefined ||
+  (permission !== null && (permission.unanswered === true || isDeclined(permission)));
+
 export function isGroupableStep(item: TranscriptItem, scheduled: boolean): item is StepItem {
   return (
     item.type === "step" &&
     !item.permission?.pending &&
-    !(item.permission && isDeclined(item.permission)) &&
-    item.step.stoppedByApp === undefined &&
+    !neverRan(item) &&
     item.step.questions === null &&
     !isLostBrowserTabGroup(item.step, scheduled)
   );
