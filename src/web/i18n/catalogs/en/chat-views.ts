@@ -199,7 +199,8 @@ export const EN_CHAT_VIEWS = {
   "chat.details.afterLimitOff": "Turn off",
   "chat.mode.heading": "Permissions for {agent}",
   "chat.mode.note": "Changes this chat only; your limits always apply.",
-  "chat.mode.auto.body": "{agent} goes ahead, and still asks before anything your limits mark “ask first”.",
+  "chat.mode.auto.body":
+    "{agent} goes ahead, and asks before risky steps and anything your limits mark “ask first”.",
   "chat.mode.yolo.body": "{agent} goes ahead without asking. Your limits still apply.",
   "chat.mode.yoloConfirm.title": "Let {agent} act without asking in this chat?",
   "chat.mode.yoloConfirm.body":

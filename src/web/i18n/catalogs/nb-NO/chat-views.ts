@@ -206,7 +206,8 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.details.afterLimitOff": "Slå av",
   "chat.mode.heading": "Tillatelser for {agent}",
   "chat.mode.note": "Gjelder bare denne samtalen. Grensene dine gjelder uansett.",
-  "chat.mode.auto.body": "{agent} fortsetter, og spør fortsatt før alt grensene dine merker «spør først».",
+  "chat.mode.auto.body":
+    "{agent} fortsetter, og spør før risikable steg og alt grensene dine merker «spør først».",
   "chat.mode.yolo.body": "{agent} fortsetter uten å spørre. Grensene dine gjelder fortsatt.",
   "chat.mode.yoloConfirm.title": "La {agent} handle uten å spørre i denne samtalen?",
   "chat.mode.yoloConfirm.body":

@@ -210,7 +210,7 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.mode.heading": "Permissões de {agent}",
   "chat.mode.note": "Muda só esta conversa; seus limites sempre valem.",
   "chat.mode.auto.body":
-    "{agent} segue em frente e ainda pergunta antes de tudo que seus limites marcam como “perguntar antes”.",
+    "{agent} segue em frente e pergunta antes de passos arriscados e de tudo que seus limites marcam como “perguntar antes”.",
   "chat.mode.yolo.body": "{agent} segue em frente sem perguntar. Seus limites continuam valendo.",
   "chat.mode.yoloConfirm.title": "Deixar {agent} agir sem perguntar nesta conversa?",
   "chat.mode.yoloConfirm.body":
