@@ -197,7 +197,7 @@ const ChatDetails = memo(function ChatDetails(props: ChatDetailsData & { readonl
       />
       <DetailsSection title={text("chat.details.limitsTitle")}>
         <div className={DETAILS_BOX_CLASSES}>
-          <p>{text(limitsText, { count: limits.count, project: place, agent })}</p>
+          <p>{text(limitsText, { count: limits.count, project: place })}</p>
           <NavLink href={limits.href} track="chat.details.limitsLink" className={LINK_BUTTON_CLASSES}>
             {text("chat.details.limitsLink")}
           </NavLink>

@@ -190,7 +190,7 @@ export const EN_CHAT_VIEWS = {
   "chat.details.showLabel": "Show {title}",
   "chat.details.limitsTitle": "Limits",
   "chat.details.limitsText":
-    "{count, plural, one {# limit applies} other {# limits apply}} in {project}. {agent} asks you before anything outside {count, plural, one {it} other {them}}.",
+    "{count, plural, one {# limit applies} other {# limits apply}} in {project}. Mivo enforces what it can check; your teammate is told the rest.",
   "chat.details.limitsNone": "No limits apply in {project}.",
   "chat.details.limitsLink": "See limits",
   "chat.details.afterLimit": "After a usage limit",

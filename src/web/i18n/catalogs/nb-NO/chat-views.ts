@@ -196,7 +196,7 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.details.showLabel": "Vis {title}",
   "chat.details.limitsTitle": "Grenser",
   "chat.details.limitsText":
-    "{count, plural, one {# grense gjelder} other {# grenser gjelder}} i {project}. {agent} spør deg før noe utenfor {count, plural, one {den} other {dem}}.",
+    "{count, plural, one {# grense gjelder} other {# grenser gjelder}} i {project}. Mivo håndhever det den kan kontrollere. Resten får teamkollegaen beskjed om.",
   "chat.details.limitsNone": "Ingen grenser gjelder i {project}.",
   "chat.details.limitsLink": "Se grensene",
   "chat.details.afterLimit": "Etter en bruksgrense",

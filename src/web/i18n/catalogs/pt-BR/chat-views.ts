@@ -199,7 +199,7 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.details.showLabel": "Mostrar {title}",
   "chat.details.limitsTitle": "Limites",
   "chat.details.limitsText":
-    "{count, plural, one {# limite vale} other {# limites valem}} em {project}. {agent} pergunta antes de qualquer coisa fora {count, plural, one {dele} other {deles}}.",
+    "{count, plural, one {# limite vale} other {# limites valem}} em {project}. O Mivo faz valer o que consegue verificar; o resto é dito ao colega de equipe.",
   "chat.details.limitsNone": "Nenhum limite vale em {project}.",
   "chat.details.limitsLink": "Ver limites",
   "chat.details.afterLimit": "Depois de um limite de uso",
