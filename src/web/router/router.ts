@@ -96,6 +96,15 @@ export function subscribeRoute(listener: () => void): () => void {
   };
 }
 
+const revisited = createSignal();
+
+/** Hears of a link that was pressed though it leads where the person is: they want what the screen began with. */
+export const onRevisit = revisited.subscribe;
+
+export function noteLinkPress(hash: string): void {
+  if (hash === window.location.hash) revisited.emit();
+}
+
 /** Goes to a hash, unless a leave guard keeps the person. Which it is has been settled when this returns. */
 export function navigate(hash: string, state?: NavigationState): void {
   const { location } = window;

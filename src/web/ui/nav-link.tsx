@@ -1,5 +1,6 @@
 import type { MouseEvent, ReactNode } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
+import { noteLinkPress } from "../router/router";
 import { trackUsage } from "../telemetry/usage";
 import { BaseButton } from "./button";
 import { useReadOnly } from "./read-only";
@@ -60,6 +61,7 @@ export function NavLink({
       onClick={(event) => {
         if (track) trackUsage("action", track);
         onClick?.(event);
+        noteLinkPress(href);
       }}
     >
       {children}

@@ -1,4 +1,5 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
+import { onRevisit } from "../../router/router";
 import { CreateCoworkerForm } from "./create-form";
 import { PageColumn } from "./page-column";
 import { useRemoveCoworker } from "./remove";
@@ -7,6 +8,7 @@ import { CoworkersRoster } from "./roster";
 /** The person's coworkers, or the form for another one in their place. */
 export function CoworkersPage({ narrow }: { readonly narrow: boolean }) {
   const [isCreating, setIsCreating] = useState(false);
+  useEffect(() => onRevisit(() => setIsCreating(false)), []);
   const { remove, dialog } = useRemoveCoworker();
   return (
     <PageColumn holds={isCreating ? "form" : "table"}>
