@@ -429,7 +429,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.archiveBlocked.open": "Open the chat",
   "chat.archiveWorking.title": "Archive while {agent} is working?",
   "chat.archiveWorking.body":
-    "Archiving stops {agent} and keeps everything said in the chat. You can bring it back from the project’s Archived chats.",
+    "Archiving stops {agent} and keeps everything said in the chat. You can find it again in Activity.",
   "chat.archiveWorking.confirm": "Stop and archive",
   "chat.engineChip.dialog": "Choose an AI app and model",
   "chat.engineChip.modelChanging": "Changing model…",

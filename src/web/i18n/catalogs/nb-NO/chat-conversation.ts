@@ -410,7 +410,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.archiveBlocked.open": "Åpne samtalen",
   "chat.archiveWorking.title": "Arkivere mens {agent} jobber?",
   "chat.archiveWorking.body":
-    "Arkivering stopper {agent}, men alt som er sagt i samtalen, blir tatt vare på. Du kan hente den tilbake fra Arkiverte i prosjektet.",
+    "Arkivering stopper {agent}, men alt som er sagt i samtalen, blir tatt vare på. Du finner den igjen i Aktivitet.",
   "chat.archiveWorking.confirm": "Stopp og arkiver",
   "chat.engineChip.dialog": "Velg KI-app og modell",
   "chat.engineChip.modelChanging": "Bytter modell …",

@@ -414,7 +414,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.archiveBlocked.open": "Abrir a conversa",
   "chat.archiveWorking.title": "Arquivar enquanto {agent} trabalha?",
   "chat.archiveWorking.body":
-    "Arquivar interrompe o trabalho de {agent} e mantém tudo o que foi dito na conversa. Para trazê-la de volta, abra Arquivadas no projeto.",
+    "Arquivar interrompe o trabalho de {agent} e mantém tudo o que foi dito na conversa. Você a encontra em Atividade.",
   "chat.archiveWorking.confirm": "Parar e arquivar",
   "chat.engineChip.dialog": "Escolha um app de IA e um modelo",
   "chat.engineChip.modelChanging": "Mudando o modelo…",
