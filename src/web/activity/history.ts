@@ -9,6 +9,7 @@ import { useStoreSelector } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
 import { digestOf } from "../needs-you/session-digest";
 import { listedChatTitle } from "../stores/chat-title";
+import type { ChatViewRow } from "../stores/chats-view";
 import {
   activeSessionOf,
   findChat,
@@ -109,6 +110,10 @@ function sessionOfChat({ id, value }: RecordRow<"chats">): readonly ActivitySess
   return [{ ...about, ...progressOf(activeId, status, status.state) }];
 }
 
+/** Whoever was removed keeps their name with their chats, which stay. */
+const formerCoworker = ({ value: { coworker_id: id, coworker_name: name } }: ChatViewRow) =>
+  name === undefined ? [] : [{ id, name }];
+
 interface ActivityData {
   readonly records: ActivityRecords;
   /** Sample data in the place of the person's own. */
@@ -157,7 +162,7 @@ export function useActivityHistory(history: ActivityHistory): ActivityData {
         title: listedChatTitle(value, text),
       })),
       projects: projects.map(named),
-      coworkers: coworkers.map(named),
+      coworkers: [...chats.flatMap(formerCoworker), ...coworkers.map(named)],
       scheduledIds: new Set(chats.flatMap(({ id, value }) => (value.scheduled_for === null ? [] : [id]))),
       gone: isComplete
         ? chats.flatMap(({ id }) => (known.has(id) || parentOfSession(id) !== null ? [] : [id]))
