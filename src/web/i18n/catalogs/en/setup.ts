@@ -20,10 +20,10 @@ export const EN_SETUP = {
   "setup.missing.footer": "Installing may open your web browser so you can log in.",
   "setup.unconnected.title": "Connect your AI apps",
   "setup.unconnected.body":
-    "These AI apps are on your computer. Mivo needs a small program to work with each of them, which it downloads once.",
+    "Your computer has AI apps. Mivo needs a small program to work with each of them, which it downloads once.",
   "setup.loggedOut.title": "Log in to your AI apps",
   "setup.loggedOut.body":
-    "These AI apps are on your computer, but you’re not logged in to them. Mivo can’t use them until you log in.",
+    "Your computer has AI apps, but you’re not logged in to them. Mivo can’t use them until you log in.",
   "setup.loggedOut.footer": "Logging in happens in your web browser.",
   "setup.credentialsDenied.title": "Allow access to your keychain",
   "setup.credentialsDenied.body":

@@ -23,10 +23,10 @@ export const NB_SETUP: Translation<typeof EN_SETUP> = {
   "setup.missing.footer": "Under installasjonen kan nettleseren åpnes, så du kan logge inn.",
   "setup.unconnected.title": "Koble til KI-appene dine",
   "setup.unconnected.body":
-    "Disse KI-appene finnes på datamaskinen din. Mivo trenger et lite program for å jobbe med hver av dem, og laster det ned én gang.",
+    "Datamaskinen din har KI-apper. Mivo trenger et lite program for å jobbe med hver av dem, og laster det ned én gang.",
   "setup.loggedOut.title": "Logg inn på KI-appene dine",
   "setup.loggedOut.body":
-    "Disse KI-appene finnes på datamaskinen din, men du er ikke logget inn på dem. Mivo kan ikke bruke dem før du logger inn.",
+    "Datamaskinen din har KI-apper, men du er ikke logget inn på dem. Mivo kan ikke bruke dem før du logger inn.",
   "setup.loggedOut.footer": "Du logger inn i nettleseren.",
   "setup.credentialsDenied.title": "Tillat tilgang til nøkkelringen",
   "setup.credentialsDenied.body":

@@ -23,10 +23,10 @@ export const PT_SETUP: Translation<typeof EN_SETUP> = {
   "setup.missing.footer": "A instalação pode abrir o navegador para você fazer login.",
   "setup.unconnected.title": "Conecte seus apps de IA",
   "setup.unconnected.body":
-    "Estes apps de IA estão no seu computador. O Mivo precisa de um pequeno programa para trabalhar com cada um, e o baixa uma única vez.",
+    "Seu computador tem apps de IA. O Mivo precisa de um pequeno programa para trabalhar com cada um, e o baixa uma única vez.",
   "setup.loggedOut.title": "Faça login nos seus apps de IA",
   "setup.loggedOut.body":
-    "Estes apps de IA estão no seu computador, mas você ainda não fez login neles. O Mivo só pode usá-los depois do login.",
+    "Seu computador tem apps de IA, mas você ainda não fez login neles. O Mivo só pode usá-los depois do login.",
   "setup.loggedOut.footer": "O login é feito no navegador.",
   "setup.credentialsDenied.title": "Permita o acesso às suas Chaves",
   "setup.credentialsDenied.body":
