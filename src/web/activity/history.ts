@@ -8,6 +8,7 @@ import { featureOff } from "../device/bridge";
 import { useStoreSelector } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
 import { digestOf } from "../needs-you/session-digest";
+import { calmStatusStore, useCalmChats, useCalmSessionList } from "../stores/calm";
 import { listedChatTitle } from "../stores/chat-title";
 import type { ChatViewRow } from "../stores/chats-view";
 import {
@@ -15,20 +16,12 @@ import {
   findChat,
   getChats,
   type RecordRow,
-  useChatsView,
   useCoworkers,
   useProjects,
 } from "../stores/records";
 import { getSessionEvents, useSessionLogs } from "../stores/session-events";
 import { anyAncestor, parentOfSession } from "../stores/session-parents";
-import {
-  findSession,
-  getSessionStatus,
-  getSessionStatuses,
-  getSessions,
-  sessionStatusStore,
-  useSessionList,
-} from "../stores/sessions";
+import { findSession, getSessionStatus, getSessionStatuses, getSessions } from "../stores/sessions";
 import type { ActivityHistory } from "./load-history";
 import { type ActivityRecords, type ActivitySession, withNewSessions } from "./model";
 import { type ActivityPreview, useActivityPreview } from "./preview";
@@ -125,10 +118,10 @@ export function useActivityHistory(history: ActivityHistory): ActivityData {
   const { pages } = history;
   const { text } = useI18n();
   const preview = useActivityPreview();
-  const chats = useChatsView();
+  const chats = useCalmChats();
   const projects = useProjects();
   const coworkers = useCoworkers();
-  const { sessions: listed } = useSessionList();
+  const { sessions: listed } = useCalmSessionList();
   const rows = useMemo(() => withNewSessions(pages, listed), [pages, listed]);
   const isElsewhere = featureOff("localHost");
   // biome-ignore lint/correctness/useExhaustiveDependencies: the sessions are read through the stores' own lookups.
@@ -136,7 +129,7 @@ export function useActivityHistory(history: ActivityHistory): ActivityData {
     () => (isElsewhere ? getChats().flatMap(sessionOfChat) : rows.filter(isTopLevelChat).map(sessionOfRow)),
     [isElsewhere, rows, chats],
   );
-  const known = useStoreSelector(sessionStatusStore, readSessions);
+  const known = useStoreSelector(calmStatusStore, readSessions);
   // Why a session failed is read after its state is known.
   const reasons = useSessionLogs(
     known.flatMap(({ id, unexplained }) => (unexplained ? activeSessionOf(id) : [])),

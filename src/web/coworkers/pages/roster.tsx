@@ -6,9 +6,10 @@ import { useStoreSelector } from "../../hooks/use-store";
 import { useI18n } from "../../i18n/use-i18n";
 import { BrowseMarketplaceButton } from "../../marketplace/browse-button";
 import { coworkerRoute } from "../../router/hashes";
+import { calmStatusStore, useCalmChats, useCalmSessionList } from "../../stores/calm";
 import { useTablesLoaded } from "../../stores/loaded";
-import { useChatsView, useCoworkers, useProjects, useTrainedTasks } from "../../stores/records";
-import { type getSessionStatuses, sessionStatusStore, useSessionList } from "../../stores/sessions";
+import { useCoworkers, useProjects, useTrainedTasks } from "../../stores/records";
+import type { getSessionStatuses } from "../../stores/sessions";
 import { Avatar } from "../../ui/avatar";
 import { StatusBadge } from "../../ui/badge";
 import { Button } from "../../ui/button";
@@ -48,9 +49,9 @@ function useRosterRows(now: number): readonly RosterRow[] {
   const { locale } = useI18n();
   const coworkers = useCoworkers();
   const projects = useProjects();
-  const chats = useChatsView();
+  const chats = useCalmChats();
   const tasks = useTrainedTasks();
-  const { sessions } = useSessionList();
+  const { sessions } = useCalmSessionList();
   const listed = useMemo(() => new Map(sessions.map((session) => [session.session_id, session])), [sessions]);
   const kept = useMemo(() => projects.filter(({ value }) => !value.archived), [projects]);
   const select = useCallback(
@@ -63,7 +64,7 @@ function useRosterRows(now: number): readonly RosterRow[] {
       ),
     [coworkers, kept, chats, tasks, listed, now, locale],
   );
-  return useStoreSelector(sessionStatusStore, select);
+  return useStoreSelector(calmStatusStore, select);
 }
 
 interface CoworkersRosterProps {
