@@ -12,7 +12,9 @@ const RequestSchema = z.looseObject({
   output_config: z.looseObject({ format: z.unknown().optional() }).optional(),
 });
 
-const ToolResultSchema = z.array(z.looseObject({ type: z.string(), content: z.unknown().optional() }));
+const PartsSchema = z.array(
+  z.looseObject({ type: z.string(), content: z.unknown().optional(), text: z.string().optional() }),
+);
 
 const FAULTS: Readonly<Record<number, string>> = {
   400: "invalid_request_error",
@@ -28,7 +30,10 @@ const withoutReminders = (text: string) =>
 export const messages: Dialect = async (body, response) => {
   const { model, stream, messages, tools = [], output_config } = RequestSchema.parse(body);
   const content = messages.findLast(({ role }) => role === "user")?.content;
-  const result = ToolResultSchema.safeParse(content).data?.find(({ type }) => type === "tool_result");
+  const parts = PartsSchema.safeParse(content).data ?? [];
+  const last = parts.findLastIndex(({ type }) => type === "tool_result");
+  // What the person says after they have stopped a tool comes in one message with that.
+  const result = withoutReminders(textOf(parts.slice(last + 1))) === "" ? parts[last] : undefined;
   const answer = output_config?.format
     ? { text: JSON.stringify({ title: "A scripted conversation" }), isSlow: false }
     : answerTo({

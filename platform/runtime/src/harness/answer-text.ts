@@ -21,7 +21,7 @@ export function createAnswerText({ remarks }: Pick<AiApp, "remarks">, tell: Agen
   function remarkIn(text: string): Remark | null {
     if (hasFailed) return "failure";
     if (!remarks) return null;
-    return text.startsWith(remarks.failure) ? "failure" : text.startsWith(remarks.aside) ? "aside" : null;
+    return text.startsWith(remarks.failure) ? "failure" : remarks.aside.test(text) ? "aside" : null;
   }
 
   /** More came after it: what was held is a part of the answer, or of no interest any more. */

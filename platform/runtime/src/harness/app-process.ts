@@ -68,6 +68,8 @@ export interface AppProcess extends Pick<ClientConnection, "agent"> {
   hear(conversation: Conversation): void;
 }
 
+export const hasAnswered = ({ capabilities }: AppProcess): Promise<unknown> => capabilities;
+
 export async function startApp(app: AiApp, launch: AppLaunch): Promise<AppProcess> {
   const { path, args, cwd, common, connectors } = launch;
   const gate = (launch.gate && app.gate?.(launch.gate, launch.env)) ?? {};

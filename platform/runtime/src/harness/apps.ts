@@ -34,12 +34,14 @@ export interface AiApp {
   readonly fields?: Readonly<Record<string, string>>;
   /** How it begins what it says of itself among its answers. */
   readonly remarks?: {
-    readonly aside: string;
+    readonly aside: RegExp;
     readonly failure: string;
     readonly retry: string;
     /** What it says where the person has said no, and knows that. */
     readonly refusal: string;
   };
+  /** Lines on its error stream that tell nothing of a failure. */
+  readonly log?: RegExp;
   /** It asks before each edit, wherever that is, and outside its folder twice: each time about the same call. */
   readonly asksForEdits?: true;
   /** What it gives back at once for a helper that works on until the turn ends. */
@@ -99,6 +101,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     tools: COMMON_TOOLS,
     gate: claudeGate,
     helperGoesOn: /^Async agent launched/,
+    log: /^\[session\/.*$/gm,
     obeys: [".claude", ".mcp.json"],
     alone: { hidden: [], told: ["CLAUDE.md", ".claude/CLAUDE.md", "CLAUDE.local.md", ".claude/rules"] },
   },
@@ -141,7 +144,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     toolsByField: { agent_type: "task" },
     fields: { file_text: "content", old_str: "old_string", new_str: "new_string" },
     remarks: {
-      aside: "Info: ",
+      aside: /^(?:Info: |Warning: \d+ tool call\(s\) had no recorded result)/,
       failure: "Error: ",
       retry: "Info: Request failed due to a transient API error. Retrying",
       refusal: "Info: Operation cancelled by user",

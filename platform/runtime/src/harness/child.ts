@@ -39,7 +39,9 @@ export function startChild(
   watcher?.on("error", () => {});
   let errors = "";
   child.stderr.on("data", (chunk: Buffer) => {
-    errors = (errors + chunk).slice(-KEPT_ERROR_OUTPUT);
+    errors += chunk;
+    // From the beginning of a line on, where there is one.
+    if (errors.length > KEPT_ERROR_OUTPUT) errors = errors.slice(-KEPT_ERROR_OUTPUT).replace(/^.*\n/, "");
   });
   // Writing to a process that has just ended is told by its end.
   child.stdin.on("error", () => {});

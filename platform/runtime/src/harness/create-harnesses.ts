@@ -23,6 +23,7 @@ import { AI_APPS, absenceOf } from "./apps";
 import { catalogueOf } from "./catalogue";
 import { coworkerEnvironment, type Environment, findCommand, folderForLooks, LOOKS } from "./environment";
 import { within } from "./fence";
+import { createFirstStarts } from "./first-starts";
 import type { Harnesses, PastWork, PlanUsage } from "./harnesses";
 import { providerVariables } from "./opencode-providers";
 import { makeState } from "./opencode-state";
@@ -66,6 +67,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   const modelReads = new Map<EngineId, Promise<ModelsOutput>>();
   const agents = new Set<Agent>();
   const spare = createSpareProcess();
+  const firstStarts = createFirstStarts();
   let asking: NodeJS.Timeout | undefined;
 
   const selectLimit = database.prepare<[string], { at: number; resets_at: number | null }>(
@@ -255,7 +257,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     // The protocol takes long to load, and nobody speaks it while the Runtime starts.
     const { openAgent } = await import("./open-agent");
     const heard = { ...listener, exited, planUsage };
-    agent = await openAgent(AI_APPS[id], command, start, heard, { signal, spare });
+    agent = await openAgent(AI_APPS[id], command, start, heard, { firstStarts, spare, signal });
     agents.add(agent);
     return agent;
   };
@@ -410,9 +412,11 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     async getReady(harness, start, signal) {
       const id = idOf(harness);
       const command = commandFor(id, launchOf(id), start);
-      const { launchFor, startApp } = await import("./app-process");
-      const launch = launchFor(AI_APPS[id], command, start);
-      spare.keep(launch, () => startApp(AI_APPS[id], launch), signal);
+      const { hasAnswered, launchFor, startApp } = await import("./app-process");
+      const app = AI_APPS[id];
+      if (firstStarts.isUnderWay(app)) return;
+      const launch = launchFor(app, command, start);
+      spare.keep(launch, () => firstStarts.start(app, () => startApp(app, launch), hasAnswered), signal);
     },
     async pastWork() {
       const works = ENGINE_IDS.map(async (harness) => {
@@ -422,7 +426,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
         const state = harness === "opencode" ? makeState(environment) : null;
         const command = { ...launch, env: { ...launch.env, ...state?.env } };
         const fence = await context.fenceForLooks();
-        const conversations = await listConversations(within(fence, command), folderForLooks(environment));
+        const look = () => listConversations(within(fence, command), folderForLooks(environment));
+        const conversations = await firstStarts.start(AI_APPS[harness], look, async () => {});
         state?.remove();
         return conversations.map(({ cwd, updatedAt }): PastWork => {
           const at = Date.parse(updatedAt ?? "");

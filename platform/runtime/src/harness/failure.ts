@@ -47,6 +47,12 @@ export function readFailure(error: unknown, limitEnds: number | null = null): Ag
   return { type: "failed", message, code: code === null ? null : String(code) };
 }
 
+/** Of what a program wrote before it ended: the numbers and words of a usage limit stand in any log and stack. */
+export const readLastWords = (message: string): AgentFailure =>
+  ENGINE_AUTH_FAILURE_TEXT.test(message)
+    ? { type: "login_required", message }
+    : { type: "failed", message, code: null };
+
 const AnswerSchema = z.object({ error: z.object({ message: z.string() }) });
 
 /** Some AI apps pass on the whole answer of a model's server. */

@@ -16,9 +16,10 @@ import {
   type TurnEnd,
 } from "./agent";
 import { createAnswerText } from "./answer-text";
-import { type AppProcess, launchFor, type SessionCommand, startApp } from "./app-process";
+import { type AppProcess, hasAnswered, launchFor, type SessionCommand, startApp } from "./app-process";
 import type { AiApp } from "./apps";
-import { readFailure } from "./failure";
+import { readFailure, readLastWords } from "./failure";
+import type { FirstStarts } from "./first-starts";
 import { openConversation } from "./open-conversation";
 import { readForm } from "./questions";
 import { createSettings } from "./settings";
@@ -43,6 +44,12 @@ const END_TRIES = 15;
 const END_PAUSE_MS = 100;
 const EndedSchema = z.object({ stopped: z.boolean() });
 
+interface OpeningPorts {
+  readonly firstStarts: FirstStarts;
+  readonly spare: SpareProcess;
+  readonly signal?: AbortSignal | undefined;
+}
+
 /**
  * Starts an AI app for one session, or takes the process that got ready for just that; rejects with an `AgentError`.
  */
@@ -51,13 +58,13 @@ export async function openAgent(
   command: SessionCommand,
   start: AgentStart,
   listener: AgentListener,
-  { signal, spare }: { readonly signal?: AbortSignal | undefined; readonly spare?: SpareProcess } = {},
+  { firstStarts, spare, signal }: OpeningPorts,
 ): Promise<Agent> {
   const launch = launchFor(app, command, start);
   const timeout = AbortSignal.timeout(START_TIMEOUT_MS);
   const stop = signal ? AbortSignal.any([signal, timeout]) : timeout;
 
-  async function begin(process: AppProcess): Promise<Agent> {
+  async function begin(starting: Promise<AppProcess>): Promise<Agent> {
     const stopped = new Promise<never>((_, reject) => {
       const give = () =>
         reject(new Error(timeout.aborted ? "The AI app did not answer" : "The start was stopped"));
@@ -65,23 +72,27 @@ export async function openAgent(
       else stop.addEventListener("abort", give, { once: true });
     });
     try {
-      return await Promise.race([converse(app, process, start, listener), stopped]);
+      const conversing = starting.then((process) => converse(app, process, start, listener));
+      return await Promise.race([conversing, stopped]);
     } catch (error) {
-      await process.child.kill();
+      await starting.then(
+        ({ child }) => child.kill(),
+        () => {},
+      );
       throw error instanceof AgentError ? error : new AgentError(readFailure(error));
     }
   }
 
-  const early = await spare?.take(launch);
+  const early = await spare.take(launch);
   if (early) {
     try {
-      return await begin(early);
+      return await begin(Promise.resolve(early));
     } catch (error) {
       // What happened to it before it was needed tells nobody anything: it happens again, or it does not.
       if (stop.aborted) throw error;
     }
   }
-  return begin(await startApp(app, launch));
+  return begin(firstStarts.start(app, () => startApp(app, launch), hasAnswered, stop));
 }
 
 async function converse(
@@ -186,13 +197,17 @@ async function converse(
   /** What the process said last, once it has ended; it tells more than a closed connection. */
   const lastWords = child.ended.then((code) => {
     listener.exited();
-    return child.errorOutput() || `The AI app ended${code === null ? "" : ` with code ${code}`}`;
+    const words = child
+      .errorOutput()
+      .replace(app.log ?? "", "")
+      .trim();
+    return words || `The AI app ended${code === null ? "" : ` with code ${code}`}`;
   });
   const orLastWords = async <Answer>(answer: Promise<Answer>): Promise<Answer> => {
     try {
       return await answer;
     } catch (error) {
-      throw closed.aborted ? new Error(await lastWords) : error;
+      throw closed.aborted ? new AgentError(readLastWords(await lastWords)) : error;
     }
   };
 
@@ -206,8 +221,11 @@ async function converse(
   if (start.fast !== null) await settings.chooseFast(start.fast);
 
   let stopTimer: NodeJS.Timeout | undefined;
-  /** It did not stop when it should have, so its process is being ended. */
   let isEnding = false;
+  function endProcess(): void {
+    isEnding = true;
+    void child.kill();
+  }
   async function prompt(blocks: PromptRequest["prompt"]): Promise<TurnEnd> {
     try {
       const request: PromptRequest = { sessionId, prompt: blocks };
@@ -273,6 +291,8 @@ async function converse(
       clearTimeout(stopTimer);
       if (end.type === "stopped") await endCommands();
       calls.endAll(end.type === "stopped");
+      // It may have lost more than the turn, such as the conversation: with the next message it starts anew.
+      if (end.type === "failed") endProcess();
       // The next message must not go to a process that is about to end.
       if (isEnding || closed.aborted) await lastWords;
       return end;
@@ -281,10 +301,7 @@ async function converse(
       if (isStopping) return;
       isStopping = true;
       agent.notify("session/cancel", { sessionId }).catch(() => {});
-      stopTimer = setTimeout(() => {
-        isEnding = true;
-        void child.kill();
-      }, STOP_TIMEOUT_MS);
+      stopTimer = setTimeout(endProcess, STOP_TIMEOUT_MS);
     },
     setMode: (mode) => settings.chooseMode(mode).catch(failAsAgent),
     setModel: (model) => settings.chooseModel(model).catch(failAsAgent),

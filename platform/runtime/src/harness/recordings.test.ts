@@ -4,7 +4,9 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import type { AgentListener, AgentStart } from "./agent";
 import { AI_APPS } from "./apps";
+import { createFirstStarts } from "./first-starts";
 import { openAgent } from "./open-agent";
+import { createSpareProcess } from "./spare-process";
 
 // What real AI apps said when `npm run try-ai-apps -- --record` last had them work, and what becomes of it here. The
 // outcome stands beside each recording, for people to read.
@@ -74,7 +76,10 @@ it.each(["claude", "codex", "copilot", "opencode"] as const)("understands %s", a
     env: { PATH: process.env.PATH ?? "" },
     common: {},
   };
-  const agent = await openAgent(AI_APPS[id], launch, start, listener);
+  const agent = await openAgent(AI_APPS[id], launch, start, listener, {
+    firstStarts: createFirstStarts(),
+    spare: createSpareProcess(),
+  });
   const lines = readFileSync(recording, "utf8").trim().split("\n");
   const ours = lines.map((line): RuntimeLine => JSON.parse(line)).filter(({ from }) => from === "runtime");
   for (const [index, { method, text: message = "" }] of ours.entries()) {

@@ -25,6 +25,7 @@ it.each(["cursor", "antigravity", "vibe"] as const)(
 it("joins what is told late to its call, and makes no new one of it", () => {
   const { calls, told, report, results } = listen("claude");
   const content = (text: string) => [{ type: "content", content: { type: "text", text } }];
+  report("of an earlier process", { status: "failed", rawOutput: { message: "interrupted" } });
   report("a", { title: "Read", kind: "read", rawInput: { path: "a" }, status: "in_progress" });
   report("a", { status: "completed", content: content("tea") });
   report("a", { status: "completed", content: content("tea and milk") });

@@ -149,9 +149,11 @@ export function createToolCalls(
 
   return {
     report(report: Report): void {
-      if (past.has(report.toolCallId)) return;
-      const call = merge(report);
       const isOver = report.status === "completed" || report.status === "failed";
+      // An app that was ended during a call tells of that end once it goes on, and no more.
+      const isFromBefore = isOver && !calls.has(report.toolCallId) && !report.title;
+      if (past.has(report.toolCallId) || isFromBefore) return;
+      const call = merge(report);
       if (isOver || report.status === "in_progress" || call.input !== null) announce(call);
       if (isOver && helperGoesOn?.test(outputText(call))) {
         call.goesOn = true;
