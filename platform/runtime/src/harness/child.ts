@@ -1,5 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { constants, setPriority } from "node:os";
+import { stripVTControlCharacters } from "node:util";
 
 const KILL_AFTER_MS = 2000;
 const KEPT_ERROR_OUTPUT = 4000;
@@ -75,7 +76,7 @@ export function startChild(
   };
   return {
     process: child,
-    errorOutput: () => errors.trim(),
+    errorOutput: () => stripVTControlCharacters(errors).trim(),
     ended,
     async kill() {
       // Its id may be another's by now.
