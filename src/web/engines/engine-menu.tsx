@@ -10,6 +10,7 @@ import { Icon } from "../ui/icon";
 import { type MenuEntry, MenuItems, MenuSeparator } from "../ui/menu-items";
 import { useWaitedLong } from "../ui/waits";
 import { aiAppName } from "./apps/names";
+import { useLookAtMissingEngines } from "./apps/watch";
 import { EngineIcon } from "./list/icon";
 import { type ModelRead, useModelReads } from "./models/reads";
 
@@ -80,6 +81,7 @@ export function menuRows(
 export function EngineMenu(props: EngineMenuProps) {
   const { engines, sessionId, disabled, onChoose, onChosen, children, ...choice } = props;
   const { text } = useI18n();
+  useLookAtMissingEngines();
   const groups = engines.flatMap((group) => {
     const rows = menuRows(group, choice, text);
     return rows ? [{ group, rows }] : [];

@@ -259,6 +259,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     const heard = { ...listener, exited, planUsage };
     agent = await openAgent(AI_APPS[id], command, start, heard, { firstStarts, spare, signal });
     agents.add(agent);
+    probes.noteWork(id);
     return agent;
   };
 

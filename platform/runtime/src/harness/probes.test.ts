@@ -70,8 +70,9 @@ it("keeps no app from working that can again, and names none that is gone", asyn
   // To show what is known, nobody has to wait.
   expect(await probes.recall("opencode")).toMatchObject({ probe: { isHealthy: false } });
   expect(told).toEqual([]);
-  expect(await probes.ask("opencode")).toMatchObject({ isHealthy: true });
-  expect(told).toEqual([{ type: "tools" }]);
+  probes.noteWork("opencode");
+  await expect.poll(() => told).toEqual([{ type: "tools" }]);
+  expect(await probes.recall("opencode")).toMatchObject({ probe: { isHealthy: true } });
   rmSync(join(folder, "opencode"));
   expect(await probes.ask("opencode")).toMatchObject({ path: null });
   end();

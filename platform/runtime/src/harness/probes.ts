@@ -12,6 +12,8 @@ interface Probes {
    * time, and nobody would tell.
    */
   ask(id: EngineId, refresh?: boolean): Promise<Probe>;
+  /** The app has begun a conversation. Where it was known as one that cannot work, it is asked anew. */
+  noteWork(id: EngineId): void;
   /** Whether it has told something since then. */
   hasAnswered(id: EngineId): boolean;
   /** What the app said last since the Runtime started. */
@@ -88,6 +90,10 @@ export function createProbes(
   return {
     ask,
     latest,
+    noteWork(id) {
+      const known = answered.get(id);
+      if (known && !canWork(known)) ask(id).catch(() => {});
+    },
     hasAnswered: (id) => answered.has(id),
     async recall(id) {
       const probe = answered.has(id) ? null : earlier(id);

@@ -1,4 +1,6 @@
+import type { RoutingReason } from "@mivo/shared/runtime/protocol/harness";
 import { useEffect } from "react";
+import { getHarnesses } from "../../stores/harnesses";
 import { refreshHarnesses } from "./harness-refresher";
 
 const LOOK_AGAIN_MS = 10_000;
@@ -30,3 +32,14 @@ export function useEngineWatch(engine: string | null, failure?: unknown): void {
  */
 export const doubtUsageLimit = (engine: string): Promise<void> =>
   refreshHarnesses(true, false, { check: engine, forceCapabilities: true });
+
+const MENDABLE: ReadonlySet<string> = new Set<RoutingReason>(["unhealthy", "not_logged_in"]);
+
+/** Looks once more at those of the person's AI apps that could not work, which are not offered. */
+export function useLookAtMissingEngines(): void {
+  useEffect(() => {
+    for (const { id, added, routing_reason } of getHarnesses())
+      if (added !== false && MENDABLE.has(routing_reason ?? ""))
+        void refreshHarnesses(true, false, { check: id });
+  }, []);
+}
