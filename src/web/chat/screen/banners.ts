@@ -5,6 +5,8 @@ import { type I18n, useI18n } from "../../i18n/use-i18n";
 import { appLifecycle, tellPartial } from "../../runtime/lifecycle";
 import { useRelayWaitSeconds } from "../../runtime/relay-waits";
 import { useIsUnsent } from "../../stores/drafts";
+import { useHarnesses } from "../../stores/harnesses";
+import { useDisabledModels } from "../../stores/models";
 import { useCoworkers } from "../../stores/records";
 import type { SendQueue } from "../../stores/send-queue";
 import { historyLoadFailure } from "../../stores/session-history";
@@ -22,6 +24,7 @@ import { useClaudeFolderUpdate } from "../notices/claude-update";
 import { commandErrorBanner, unsentBanner } from "../notices/command-error";
 import { useContinuationBanner } from "../notices/continuation";
 import { useFirstMessageLimits } from "../notices/first-message-limits";
+import { areModelsOnAgain } from "../notices/models-on-again";
 import { limitResumeNotice } from "../notices/quota-handoff";
 import { relayBusyBanner } from "../notices/relay-busy";
 import { sessionStateBanner } from "../notices/session-state";
@@ -221,6 +224,8 @@ export function useChatBanners(): ChatBanners {
   const waitSeconds = useRelayWaitSeconds();
   const isTold = delivery.banner === "interrupted" && tellsOfRestart(open.model);
   const offered = useIsUnsent(open.draft.id) && !commands.inFlight ? commands.retry?.error : undefined;
+  const facts = { harnesses: useHarnesses().harnesses, disabled: useDisabledModels(), model: status?.model };
+  const isMended = areModelsOnAgain(delivery.failure, facts);
   const unsent = delivery.failure === null && offered?.code === "runtime_unreachable" ? offered : null;
   // Nothing goes out from here: what went wrong before is over.
   if (archived) {
@@ -239,7 +244,7 @@ export function useChatBanners(): ChatBanners {
     queued: open.capacity.count,
     recovered: queue.recovered,
     // The composer says more about that.
-    failure: isImageRefusal(delivery.failure) ? null : (delivery.failure ?? unsent),
+    failure: isMended || isImageRefusal(delivery.failure) ? null : (delivery.failure ?? unsent),
     isUnsent: unsent !== null,
     heldByPerson,
     ...(delivery.banner === "stopped" && {
