@@ -332,7 +332,8 @@ it.skipIf(process.platform !== "linux")(
   async ({ onTestFinished }) => {
     const programs = join(folder, "programs");
     await mkdir(programs);
-    const speller = `#!/bin/sh\nread word\necho About me\n[ "$word" = ^teh ] && echo "& teh 2 1: the, tea"\n`;
+    const answer = `[ "$word" = ^teh ] && echo "& teh 2 1: the, tea"`;
+    const speller = `#!/bin/sh\necho "@(#) About me"\nwhile read -r word; do ${answer}; echo; done\n`;
     await writeFile(join(programs, "hunspell"), speller, { mode: 0o755 });
     const env = { ...process.env, PATH: `${programs}:${process.env.PATH}` };
     const page = await (await startOnScreen("texts", onTestFinished, env)).pageWith("Hello");

@@ -23,7 +23,7 @@ import { createNetwork } from "./desktop/network";
 import { createNotifications } from "./desktop/notifications";
 import { createSafeStorage } from "./desktop/safe-storage";
 import { createScreens } from "./desktop/screens";
-import { correctionsFor } from "./desktop/spelling";
+import { createSpeller } from "./desktop/spelling";
 import { createClipboard, createPower, createPreferences, createShell, hasNetwork } from "./desktop/system";
 import { createTrays } from "./desktop/trays";
 import { createUpdater } from "./desktop/updater";
@@ -121,6 +121,7 @@ export async function createHost(options: HostOptions, program: string): Promise
       for (const { page } of windows.all()) page.setAccelerators(menus.accelerators());
     },
   );
+  const correct = createSpeller(process.env);
   const windows = createWindows({
     app,
     desk,
@@ -138,7 +139,7 @@ export async function createHost(options: HostOptions, program: string): Promise
     async fillTextMenu(menu) {
       const language = look.read()?.language ?? "en";
       const languages = [language, ...app.preferredLanguages(), "en-US"];
-      const corrections = await correctionsFor(menu.word, languages, process.env);
+      const corrections = await correct(menu.word, languages);
       return { ...menu, corrections, words: dialogWords(language) };
     },
     browser: () => browser,

@@ -75,7 +75,7 @@ function wordAt(event: MouseEvent, target: HTMLElement): Word | null {
   if (isField(target) && target.type === "password") return null;
   const { node, offset } = placeOf(event, target);
   const text = isField(target) ? target.value : (node.nodeValue ?? "");
-  for (const { 0: found, index } of text.matchAll(/\p{L}[\p{L}\p{M}'’-]*/gu)) {
+  for (const { 0: found, index } of text.matchAll(/[\p{L}\p{M}]+(?:['’][\p{L}\p{M}]+)*/gu)) {
     const end = index + found.length;
     if (offset < index || offset > end) continue;
     const select = () =>
