@@ -8,9 +8,9 @@ if (!path || !command) {
 }
 try {
   const control = await connectControl(path);
-  const result = await control.send(command as "request-as", params ? JSON.parse(params) : undefined);
+  const sent = control.send(command as "request-as", params ? JSON.parse(params) : undefined);
+  const result = await sent.finally(control.close);
   console.log(typeof result === "string" ? result : JSON.stringify(result, null, 2));
-  control.close();
 } catch (error) {
   console.error(error instanceof Error ? error.message : String(error));
   process.exitCode = 1;

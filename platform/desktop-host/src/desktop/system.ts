@@ -44,7 +44,7 @@ const CLIPBOARDS: Partial<Record<NodeJS.Platform, readonly { read: string; write
   darwin: [{ read: "pbpaste", write: "pbcopy" }],
   win32: [{ read: "powershell -NoProfile -Command Get-Clipboard", write: "clip" }],
   linux: [
-    { read: "wl-paste --no-newline", write: "wl-copy" },
+    { read: "wl-paste --no-newline", write: "wl-copy --type text/plain" },
     { read: "xclip -selection clipboard -out", write: "xclip -selection clipboard -in" },
     { read: "xsel --clipboard --output", write: "xsel --clipboard --input" },
   ],
@@ -57,7 +57,13 @@ export function createClipboard(desk: Desk, hasDisplay: boolean): HostClipboard 
     for (const programs of CLIPBOARDS[process.platform] ?? []) {
       const [program = "", ...args] = programs[way].split(" ");
       if (program.startsWith("wl-") && !process.env.WAYLAND_DISPLAY) continue;
-      const { status, stdout, error } = spawnSync(program, args, { input, encoding: "utf8", timeout: 1000 });
+      const { status, stdout, error } = spawnSync(program, args, {
+        input,
+        encoding: "utf8",
+        timeout: 1000,
+        // Some stay behind to hand out what was written. Nobody is to wait for them to close their output.
+        stdio: ["pipe", way === "read" ? "pipe" : "ignore", "ignore"],
+      });
       if (status === 0) return stdout ?? "";
       if ((error as NodeJS.ErrnoException | undefined)?.code !== "ENOENT") isThere = true;
     }
