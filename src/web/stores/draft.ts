@@ -45,6 +45,10 @@ export const isEmptyDraft = ({ text, attachments, arriving, ...marks }: Draft): 
   [text, attachments, arriving].every(({ length }) => length === 0) &&
   [marks.choice, marks.edited, marks.sendKey, marks.sendText].every((mark) => mark === null);
 
+/** Whether something stands there that a message could be. */
+export const isFilled = ({ text, attachments }: Pick<Draft, "text" | "attachments">): boolean =>
+  attachments.length > 0 || /\S/.test(text);
+
 export const sameDraft = (draft: Draft, other: Draft): boolean =>
   structurallyEqual(draft, other) || (isEmptyDraft(draft) && isEmptyDraft(other));
 
@@ -163,11 +167,11 @@ export function draftWithKept(stored: Draft, kept: readonly KeptDraft[]): Draft 
   return isNew ? joinDrafts(stored, withKept(EMPTY_DRAFT, unplaced)) : stored;
 }
 
-export const withKept = (draft: Draft, { text, parts }: KeptDraft): Draft => ({
-  ...draft,
-  text,
-  ...(parts && partsOfRecord(parts)),
-});
+export function withKept(draft: Draft, { text, parts }: KeptDraft): Draft {
+  const next = { ...draft, text, ...(parts && partsOfRecord(parts)) };
+  // Its message had arrived: sent again without its words and names, it would go to somebody else.
+  return isFilled(next) ? next : { ...next, sendKey: null, sendText: null };
+}
 
 /** What was joined to the text that went out; null where the whole does not begin with that any more. */
 export function textBehind(text: string, isSent: (part: string) => boolean): string | null {

@@ -15,6 +15,7 @@ import {
   draftAttachmentsFromUploads,
   draftWithKept,
   EMPTY_DRAFT,
+  keptDraft,
   withArrived,
   withoutAttached,
 } from "./draft";
@@ -398,6 +399,11 @@ it.each([
   ],
 ])("shows %s after a reload", (_, stored, kept, text) => {
   expect(draftWithKept({ ...EMPTY_DRAFT, text: stored }, kept).text).toBe(text);
+});
+
+it("sends nothing after a reload that had arrived, though its draft still stands in the store", () => {
+  const sent = { ...EMPTY_DRAFT, text: "Hello", sendKey: crypto.randomUUID(), sendText: "Hello" };
+  expect(draftWithKept(sent, [keptDraft(EMPTY_DRAFT, "Hello")])).toEqual(EMPTY_DRAFT);
 });
 
 it("loses no word to a second reload before it is known what is stored", async () => {

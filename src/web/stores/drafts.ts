@@ -22,6 +22,7 @@ import {
   EMPTY_DRAFT,
   filesOfMessage,
   isEmptyDraft,
+  isFilled,
   isSameAttachment,
   joinDrafts,
   type KeptDraft,
@@ -131,8 +132,6 @@ export function useIsUnsent(id: string): boolean {
     () => currentDraft(id).sendKey !== null && isFilled(currentDraft(id)),
   );
 }
-
-const isFilled = ({ text, attachments }: Draft) => attachments.length > 0 || /\S/.test(text);
 
 let filledIds: ReadonlySet<string> = new Set();
 
