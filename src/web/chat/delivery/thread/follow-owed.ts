@@ -26,7 +26,8 @@ function messageOf(draftId: string, draft: Draft): Message | null {
 
 /** Goes on with what the page before this one had sent, and perhaps not to everybody. */
 function sendWhatIsLeft(): void {
-  for (const draftId of draftIds()) {
+  // Their keys tell in which order they were written.
+  for (const draftId of [...draftIds()].sort()) {
     const chatId = chatOfSentDraft(draftId);
     const draft = currentDraft(draftId);
     if (chatId === null || !findChat(chatId) || findMessage(draft.sendKey ?? "")) continue;

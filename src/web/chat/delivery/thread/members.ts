@@ -46,11 +46,15 @@ const LOST_ANSWERS: ReadonlySet<RuntimeErrorData["code"]> = new Set([
 ]);
 const RETRY_MS = 1000;
 
-/** Gives a message to one coworker in a thread. While it is `owed` the Runtime may be gone for a while. */
+/**
+ * Gives a message to one coworker in a thread, once it `isKept` and behind all that was written to them before. While it is
+ * owed the Runtime may be gone for a while.
+ */
 export function sendToMember(
   threadId: string,
   coworkerId: string,
   message: Message,
+  isKept: Promise<unknown>,
   isOwed: () => boolean,
 ): Promise<SendResult> {
   const member = `${threadId} ${coworkerId}`;
@@ -60,7 +64,7 @@ export function sendToMember(
       return failure(toRuntimeError(error));
     });
   const sending = (async () => {
-    await latest.get(member);
+    await Promise.all([isKept, latest.get(member)]);
     let result = await tryOnce();
     while (!result.ok && LOST_ANSWERS.has(result.error.code) && isOwed()) {
       await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
