@@ -140,6 +140,7 @@ const chatFields = {
   ran_late: z.boolean().default(false),
   result_seen: z.boolean().default(false),
   pending_first_message: z.string().min(1).nullable().default(null),
+  /** That of the first message, also once its AI app has it. */
   pending_first_message_key: z.uuid().optional(),
   pending_first_attachments: z.array(UploadedReferenceSchema).optional(),
   /** Why the first message has not been delivered. */

@@ -16,7 +16,6 @@ export function ownerOf(scope = "") {
 
 function withoutDelivery(chat: Chat): Chat {
   const {
-    pending_first_message_key: _key,
     pending_first_attachments: _attachments,
     first_delivery_state: _state,
     first_delivery_resets_at: _resets,
@@ -103,6 +102,8 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
         ...(message_id !== undefined && { started_by_message_id: message_id }),
         ...(change && { training: "change", change_context: change }),
         first_message: shown,
+        // Whoever sent it knows it by that before the log tells of it.
+        ...(shown !== null && { pending_first_message_key: delivery.message_key }),
         ...(delivery.first_message_app_owned ? { first_message_app_owned: true } : {}),
         first_delivery_accepted_at: now(),
       };
@@ -137,7 +138,10 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
 
     /** The chat is as one that has begun without a message. */
     takeBack(id: string): void {
-      changeChat(id, (chat) => ({ ...withoutDelivery(chat), first_message: null }));
+      changeChat(id, ({ pending_first_message_key: _key, ...chat }) => ({
+        ...withoutDelivery(chat),
+        first_message: null,
+      }));
     },
 
     waitsUntil: (id: string): number | null =>

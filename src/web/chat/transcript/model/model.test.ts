@@ -142,6 +142,18 @@ const cases: readonly [
     [["Hi"]],
   ],
   [
+    "shows the first message once while the page still sends it to others",
+    [],
+    { firstMessage: "Hi", firstMessageKey: uuid(1), outgoing: [sent(1, "Hi"), sent(2, "Next")] },
+    [["Hi"], ["Next"]],
+  ],
+  [
+    "takes a message from the log that was held when the page sent it again",
+    [said("Start", 1, { source: "spawn" }), text("Hello")],
+    { firstMessage: "Start", outgoing: [sent(1, "Start", { deliveryState: "held" })] },
+    [["Start", "text"]],
+  ],
+  [
     "keeps the next message apart from a first one that never reached the AI app",
     [["error", { message: "", phase: "start" }], said("Hello?", 2), text("Hello"), done],
     { firstMessage: "Hi", outgoing: [sent(2, "Hello?")] },
