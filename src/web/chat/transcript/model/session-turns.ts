@@ -59,6 +59,8 @@ export function createSessionBuilder(segmentId: string | null) {
   let model: SessionModel = { turns: [], queued: [] };
   /** How many turns the log held at the last build; the last of them may have been shown with more than that. */
   let readTurns = 0;
+  /** What the person wrote in messages that the log does not have yet. The status, which tells it, may be ahead of that. */
+  let words: Readonly<Record<string, string>> = {};
   const keepInput = createKeeper<InputItem>();
   const keepSent = createKeeper<TranscriptTurn>();
 
@@ -80,13 +82,15 @@ export function createSessionBuilder(segmentId: string | null) {
 
     const first = firstMessageOf(current);
     const live = streamed && !reading.texts.has(streamed.messageId) ? streamed : null;
+    const isNotLogged = ([key]: readonly [string, string]) => !reading.messages.get(key)?.event;
+    words = Object.fromEntries(Object.entries({ ...words, ...current.pendingWords }).filter(isNotLogged));
     const placeMessages = (among: readonly Turn[]) =>
       pendingMessageItems({
         reading,
         turns: among,
         outgoing: current.outgoing,
         pending: current.pending ?? [],
-        pendingWords: current.pendingWords ?? {},
+        pendingWords: words,
         waitedSince: current.waitedSince ?? {},
         first,
       });
@@ -173,6 +177,7 @@ export function createSessionBuilder(segmentId: string | null) {
       skill: null,
       permissions: [],
       items: [],
+      ...(user.key !== undefined && { messageKeys: [user.key] }),
       ...(segmentId !== null && { origin: { sessionId: segmentId, turn: index + 1 } }),
     });
   }
