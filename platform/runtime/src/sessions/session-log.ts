@@ -13,17 +13,23 @@ export type SessionLog = ReturnType<typeof createSessionLog>;
 
 /** What happens in a session, on its way into the store: a store that takes nothing for a while loses none of it. */
 export function createSessionLog(id: string, context: RuntimeContext, store: Record) {
-  /** What the AI app told while the store took nothing; it goes before all that is recorded later. */
+  /** What the AI app told while the store took nothing, or last in its turn; it goes before all that is recorded later. */
   let unsaved: readonly NormalisedEvent[] = [];
   let isClosed = false;
+  let isEnding = false;
 
   const record: Record = (events, change) => {
     store([...unsaved, ...events], change);
+    if (unsaved.length > 0 && !text.unfinished()) journal.clear();
     unsaved = [];
   };
 
   /** Records what nobody would tell a second time. */
   function keep(event: NormalisedEvent): void {
+    if (isEnding) {
+      unsaved = [...unsaved, event];
+      return;
+    }
     try {
       record([event]);
     } catch (error) {
@@ -48,6 +54,13 @@ export function createSessionLog(id: string, context: RuntimeContext, store: Rec
     record,
     keep,
     text,
+
+    /** Has the last words of a turn stored with its end: a crash between them would call a whole answer unfinished. */
+    endText(): void {
+      isEnding = true;
+      text.finish();
+      isEnding = false;
+    },
 
     /** A full disk must not leave a session busy for ever: its turn goes on to its end once there is room. */
     async untilStored(change: () => void): Promise<void> {

@@ -95,6 +95,19 @@ describe("a session", () => {
     expect(outputs.join()).not.toMatch(/MIVO_PHONE|DISPLAY|for nobody else/);
   });
 
+  it("stores the last words of an answer together with its end, so that no crash comes between them", async () => {
+    const { notices, sessions } = daemon.context;
+    const stored = new Promise<number>((resolve) => {
+      notices.subscribe((notice) => {
+        if (notice.type === "event" && notice.event.type === "text")
+          resolve(sessions.lastSeq(notice.session_id));
+      });
+    });
+    const id = await spawn("say goodbye");
+    await untilState(id, "done");
+    expect(await stored).toBe((await eventsOf(id)).at(-1)?.seq);
+  });
+
   it("streams a text, keeps it as a whole and goes on with the next message", async () => {
     const id = await spawn("say good morning to everybody");
     await untilState(id, "done");

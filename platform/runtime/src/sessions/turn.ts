@@ -158,7 +158,7 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
 
   function settle(end: TurnEnd): void {
     calls.abort();
-    log.text.finish();
+    log.endText();
     asks.cancelAll();
     isSilent = false;
     const { harness_id: harness } = ports.row();
