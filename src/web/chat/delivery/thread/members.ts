@@ -102,7 +102,8 @@ async function deliver(threadId: string, coworkerId: string, message: Message): 
   });
   if (!started.ok) return failure(refusalOf(started));
   if (!findChat(started.sessionId)) await rereadRecord("chats", started.sessionId);
-  return { ok: true };
+  // Until the chat is known, nothing but this attempt shows the message.
+  return findChat(started.sessionId) ? { ok: true } : failure(NO_ANSWER);
 }
 
 async function sendInto({ id, value }: RecordRow<"chats">, message: Message): Promise<SendResult> {
