@@ -7,6 +7,7 @@ import { subscribeLoadedTables, tablesLoaded } from "../../../stores/loaded";
 import { createMessage, findMessage, type Message } from "../../../stores/message";
 import { findChat } from "../../../stores/records";
 import { sendMessage } from "../send";
+import { TEAM_TABLES } from "./members";
 
 /** The message that an earlier page had sent; null where that was lost before it was stored whole. */
 function messageOf(draftId: string, draft: Draft): Message | null {
@@ -42,7 +43,7 @@ export function followOwedMessages(): () => void {
   let isLeftSent = false;
   function look(): void {
     if (isLeftSent || !currentRuntime()) return;
-    if (!tablesLoaded(["drafts", "chats", "threads", "projects", "coworkers"])) return;
+    if (!tablesLoaded(["drafts", ...TEAM_TABLES])) return;
     isLeftSent = true;
     sendWhatIsLeft();
   }

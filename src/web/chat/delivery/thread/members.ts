@@ -2,9 +2,11 @@ import type { Chat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { NO_ANSWER, toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { waitUntil } from "@mivo/shared/values/wait-until";
 import type { StartFailure } from "../../../coworkers/start-result";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { onAppDataReset } from "../../../stores/lifecycle";
+import { subscribeLoadedTables, tablesLoaded } from "../../../stores/loaded";
 import type { Message } from "../../../stores/message";
 import { rereadRecord } from "../../../stores/record-tables";
 import { findChat, findCoworker, findProject, findThread, type RecordRow } from "../../../stores/records";
@@ -77,7 +79,21 @@ export function sendToMember(
   return sending;
 }
 
+/** Tells who takes part in threads, and where. */
+export const TEAM_TABLES = ["chats", "threads", "projects", "coworkers"] as const;
+const TEAM_READ_MS = 15_000;
+
+/** A page that has just been loaded would have somebody join a second time. */
+const untilTeamKnown = (): Promise<boolean> =>
+  waitUntil({
+    decide: () => tablesLoaded(TEAM_TABLES) || undefined,
+    sources: [subscribeLoadedTables],
+    otherwise: false,
+    ms: TEAM_READ_MS,
+  });
+
 async function deliver(threadId: string, coworkerId: string, message: Message): Promise<SendResult> {
+  if (!(await untilTeamKnown())) return failure(NO_ANSWER);
   // One that has just begun may not be known here yet.
   if (!findThread(threadId)) await rereadRecord("threads", threadId);
   const thread = findThread(threadId);
