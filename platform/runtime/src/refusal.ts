@@ -16,3 +16,7 @@ export class Refusal extends Error {
 export function refuse(code: RuntimeErrorCode, message: string, details?: unknown): never {
   throw new Refusal(code, message, details);
 }
+
+/** What a refusal says beside its code; nothing where the error is none. */
+export const detailsOf = (error: unknown) =>
+  ((error instanceof Refusal && error.details) || {}) as Readonly<Record<string, unknown>>;

@@ -6,8 +6,11 @@ const owner = { organization_id: "o", user_id: "u" };
 const { home, daemon, call, stop } = await startTestDaemon();
 afterAll(stop);
 
-async function startAsking(thread_id: string | null): Promise<{ id: string; request_id: string }> {
-  const place = { coworker_id: "ada", project_id: thread_id && "plans", thread_id };
+async function startAsking(
+  coworker_id: string,
+  thread_id: string | null,
+): Promise<{ id: string; request_id: string }> {
+  const place = { coworker_id, project_id: thread_id && "plans", thread_id };
   const first_delivery = { ...place, title: "Hi", message: "run rm notes.txt" };
   const app_scope = JSON.stringify([owner.organization_id, owner.user_id, "local"]);
   const { session_id } = await call("spawn", { cwd: home, harness: "claude", app_scope, first_delivery });
@@ -23,10 +26,10 @@ async function startAsking(thread_id: string | null): Promise<{ id: string; requ
 it("approves what a thread's coworkers ask, once, and nothing of another thread or that is settled", async () => {
   const thread_id = crypto.randomUUID();
   const [one, two, settled, other] = await Promise.all([
-    startAsking(thread_id),
-    startAsking(thread_id),
-    startAsking(thread_id),
-    startAsking(null),
+    startAsking("ada", thread_id),
+    startAsking("ben", thread_id),
+    startAsking("cleo", thread_id),
+    startAsking("ada", null),
   ]);
   const reply = { request_id: settled.request_id, decision: "deny" };
   await call("send", { session_id: settled.id, permission_reply: reply });

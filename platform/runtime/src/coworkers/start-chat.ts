@@ -20,7 +20,7 @@ import { prepareChat, requirePrepared } from "../folders/reserved-chats";
 import { syncProviderOf } from "../folders/sync-folders";
 import type { WorkPlace } from "../limits/binding-limits";
 import { obstacleFor } from "../limits/limits-fence";
-import { Refusal, refuse } from "../refusal";
+import { detailsOf, refuse } from "../refusal";
 import type { ChatOccasion, ScheduledRun } from "../sessions/sessions";
 import { limitsReady, ownFacts, threadPlace } from "./start-facts";
 
@@ -207,9 +207,6 @@ const folderPlace = (folder: string, projectId: string | null): StartPlace => ({
 
 const refuseForLimits = (obstacle: string, harness?: string): never =>
   refuse("harness_feature_unavailable", obstacle, { harness, reason: "limits_not_compiled" });
-
-const detailsOf = (error: unknown) =>
-  ((error instanceof Refusal && error.details) || {}) as Readonly<Record<string, unknown>>;
 
 /** Whoever is first to work in a project leads it. */
 export function leadIfNobodyDoes({ records }: RuntimeContext, project_id: string, coworker_id: string): void {

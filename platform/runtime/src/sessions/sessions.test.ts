@@ -757,9 +757,11 @@ describe("a new chat", () => {
     ["signed out", "login_required"],
     ["broken", "error"],
   ] as const)("has a teammate join a thread whose AI app is %s, and tells it there", async (state, told) => {
-    const thread = { coworker_id: "ada", project_id: "garden", thread_id: randomUUID(), title: "Hi" };
-    const join = (harness: string, message: string) =>
-      client.call("spawn", { cwd: home, harness, first_delivery: { ...thread, message } });
+    const thread = { project_id: "garden", thread_id: randomUUID(), title: "Hi" };
+    const join = (harness: string, message: string) => {
+      const first_delivery = { ...thread, coworker_id: `${harness}'s`, message };
+      return client.call("spawn", { cwd: home, harness, first_delivery });
+    };
     putApp(`${home}/state`, "vibe", state);
     await client.call("list_harnesses", { harness: "vibe", refresh: true });
     // The first one could as well begin it with another AI app.

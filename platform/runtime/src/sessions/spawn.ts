@@ -4,7 +4,7 @@ import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { SpawnOutput } from "@mivo/shared/runtime/protocol/session";
-import type { SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { IN_THREAD_ALREADY, type SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { noteClientView } from "../account/person-side";
 import type { RuntimeContext } from "../context";
 import { reservedChat } from "../folders/reserved-chats";
@@ -45,6 +45,18 @@ export async function storeNewSession(
   function requireNewKey(): void {
     const reused = request.key === undefined ? null : store.spawnedBy(caller, request.key);
     if (reused !== null) refuseReused(reused);
+  }
+
+  /** Nobody has two chats in a thread: somebody else may have had them join meanwhile. */
+  function requireNewMember(): void {
+    if (!delivery?.thread_id) return;
+    const { thread_id, coworker_id } = delivery;
+    const joined = records.known("chats", { thread_id, coworker_id }).find(({ value }) => !value.archived);
+    if (joined)
+      refuse("invalid_params", "The coworker is in the thread already", {
+        reason: IN_THREAD_ALREADY,
+        session_id: joined.id,
+      });
   }
 
   requireNewKey();
@@ -90,6 +102,7 @@ export async function storeNewSession(
     // Another call with the same key may have come first while the AI apps were looked at.
     requireNewKey();
     if (store.get(id)) refuseReused(id);
+    requireNewMember();
     store.create({
       id,
       group_id,

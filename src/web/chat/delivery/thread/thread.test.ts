@@ -38,6 +38,7 @@ beforeAll(async () => {
     ["Cy", "nowhere"],
     ["Di", "codex"],
     ["Ed", "codex"],
+    ["Flo", "codex"],
   ] as const)
     await vi.waitFor(async () =>
       expect(await saveRecord("coworkers", name, coworker(name, engine))).toBe(true),
@@ -124,6 +125,18 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   expect(await Promise.all([toEd("say one"), toEd("say two")])).toEqual([{ ok: true }, { ok: true }]);
   focusChat(chatOf("Ed"));
   await vi.waitFor(() => expect(toldTo("Ed")).toEqual(["say one", "say two"]));
+
+  // Another window has her join at the same time.
+  const elsewhere = startChat(
+    currentRuntime() as RuntimeCaller,
+    { coworker_id: "Flo", project_id: projectId, thread_id: key },
+    { key: crypto.randomUUID(), prompt: "say from afar", engine: "codex", model: null },
+  );
+  expect(await write(chatId, "say from here", "Flo")).toEqual({ ok: true });
+  await elsewhere;
+  expect(getChats().filter(({ value }) => value.coworker_id === "Flo")).toHaveLength(1);
+  focusChat(chatOf("Flo"));
+  await vi.waitFor(() => expect(toldTo("Flo")).toContain("say from here"));
 
   const limit = { coworker_id: null, project_id: projectId, text: "Never delete files" } as const;
   expect(await addHardLimit("files", { ...limit, mode: "enforced" })).toBeNull();

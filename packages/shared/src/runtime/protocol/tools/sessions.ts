@@ -72,6 +72,9 @@ const olderFields = () => ({
   browser: z.literal(true).optional(),
 });
 
+/** Why no chat starts: its coworker has one in the thread, which the refusal names. */
+export const IN_THREAD_ALREADY = "in_thread_already";
+
 const firstDelivery = () =>
   z.object({
     coworker_id: z.string().min(1),
