@@ -487,12 +487,12 @@ describe.each(APPS)("%s", (_, run, open) => {
 
   it("is kept from what a limit forbids, asked about what nobody can tell, and free in the rest", async () => {
     const refused = await chat.say(run("cat secret/key.txt"), "allow");
-    expect(refused).toContainEqual(
-      expect.objectContaining({
-        type: "tool_refused",
-        payload: expect.objectContaining({ reason: "Stay out of secret", limit_kind: "readFiles" }),
-      }),
-    );
+    const call = refused.find((event) => event.type === "tool_call");
+    expect(refused.find(({ type }) => type === "tool_refused")?.payload).toMatchObject({
+      call_id: call?.payload.call_id,
+      reason: "Stay out of secret",
+      limit_kind: "readFiles",
+    });
     const asked = await chat.say(run("./read.sh || sh read.sh"), "deny");
     const request = { origin: "limit", limit_id: "mow" };
     expect(asked.find(({ type }) => type === "permission_request")?.payload).toMatchObject(request);

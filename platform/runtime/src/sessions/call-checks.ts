@@ -128,9 +128,11 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     { tool, input }: Pick<PermissionQuestion, "tool" | "input">,
     reason: string,
     limit: RefusingLimit | null,
+    call_id: string | null = null,
   ): void {
     const about = limit && { limit_id: limit.id, ...(limit.kind && { limit_kind: limit.kind }) };
-    record([{ type: "tool_refused", payload: { tool, input, reason, ...about } }]);
+    const payload = { ...(call_id !== null && { call_id }), tool, input, reason, ...about };
+    record([{ type: "tool_refused", payload }]);
   }
 
   /** Null where no rule speaks against the call. */
@@ -139,7 +141,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       visited = [...new Set([...visited, ...folders])].slice(-KEPT_FOLDERS);
     };
     const refuse = (reason: string, limit: RefusingLimit | null = null): Decided => {
-      tellRefused(question, reason, limit);
+      tellRefused(question, reason, limit, call.id);
       return { decision: "deny", reason };
     };
     let judged: Awaited<ReturnType<typeof judgeCall>>;

@@ -154,6 +154,8 @@ export const PermissionRequestEventSchema = z.object({
 export const ToolRefusedEventSchema = z.object({
   type: z.literal("tool_refused"),
   payload: z.object({
+    /** Missing in older logs, and where the AI app did not name its call. */
+    call_id: z.string().optional(),
     tool: z.string(),
     input: z.string(),
     reason: z.string(),

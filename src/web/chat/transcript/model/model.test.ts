@@ -227,6 +227,22 @@ const cases: readonly [
     [["Go", "refusal"]],
   ],
   [
+    "says once what was stopped, also of a call that the app tells of only then",
+    [
+      said("Go", 1),
+      call("a", "Bash"),
+      ["tool_refused", { call_id: "b", tool: "Bash", input: "{}", reason: "Never push", limit_id: "push" }],
+      call("b", "Bash"),
+      result("b", "Never push", true),
+      result("a"),
+      ["tool_refused", { call_id: "c", tool: "Bash", input: "{}", reason: "The user denied this request." }],
+      call("c", "Bash"),
+      result("c", "", true),
+    ],
+    {},
+    [["Go", "step", "refusal", "step"]],
+  ],
+  [
     "opens a turn for the text being written",
     [said("Go", 1), text("Done"), done],
     { streamed: { messageId: "m", text: "", sessionId: SESSION } },

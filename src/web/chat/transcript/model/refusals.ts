@@ -28,31 +28,18 @@ export const LIMIT_REFUSAL_TEXTS: ReadonlyMap<string, MivoStop> = new Map([
 
 export const limitRefusalCategory = (text: string): MivoStop | null => LIMIT_REFUSAL_TEXTS.get(text) ?? null;
 
-type RefusalEvent = EventOf<"tool_refused">;
-
-interface Refused {
-  /** The call that was stopped; where no event had told of one, a new one. */
-  readonly call: ToolCall | undefined;
-  /** One of the chat's own limits did it. */
-  readonly refusal: LimitRefusal | null;
-}
-
-/** Notes on the refused call who stopped it. */
+/** Notes on the refused call who stopped it. Gives what a limit of the chat's own has refused. */
 export function applyToolRefusal(
-  event: RefusalEvent,
-  calls: readonly ToolCall[],
+  { seq, at, payload }: EventOf<"tool_refused">,
+  call: ToolCall,
   {
     harness,
     project = "",
     cwd = "",
     limitKind,
   }: Pick<TranscriptInput, "harness" | "project" | "cwd" | "limitKind">,
-): Refused {
-  const { seq, at, payload } = event;
+): LimitRefusal | null {
   const { tool, input, reason, cause, undecided, limit_id, limit_kind } = payload;
-  const call = calls.findLast(
-    (earlier) => earlier.tool === tool && !earlier.refused && (earlier.output === null || earlier.failed),
-  );
   const toolKind = limitToolKind(harness, tool);
   // The person may have changed the limit since, or taken it away; only older events leave its kind to be looked up.
   const kind =
@@ -60,38 +47,18 @@ export function applyToolRefusal(
       ? (limit_kind ?? limitKind?.(reason, toolKind) ?? (limit_id === undefined ? null : toolKind))
       : null;
   if (kind) {
-    if (call) call.refused = true;
+    call.refused = true;
     const ask = describeToolAsk(harness, tool, input, cwd);
     const facts = describeAskedFacts(kind, { ask, tool, input }, project, cwd);
     // Nobody knows how many files a command would have touched.
     const count = ask.type === "runCommand" ? 0 : facts.count;
-    return { call, refusal: { seq, limit: reason, kind, facts: { ...facts, count }, at } };
+    return { seq, limit: reason, kind, facts: { ...facts, count }, at };
   }
   const stop = cause === undefined ? limitRefusalCategory(reason) : null;
-  const stopped = { output: reason, failed: true };
-  if (stop && !call) {
-    const unknown: ToolCall = {
-      source: event,
-      callId: `refusal-${seq}`,
-      seq,
-      tool,
-      input,
-      at,
-      helper: null,
-      requestId: null,
-      permission: null,
-      refused: false,
-      stoppedByMivo: stop,
-      ...stopped,
-    };
-    return { call: unknown, refusal: null };
-  }
-  if (stop && call) Object.assign(call, stopped, { stoppedByMivo: stop });
-  else if (call)
-    Object.assign(call, stopped, {
-      stoppedByApp: true,
-      ...(cause === "safety_check" && { safetyCheck: true }),
-      ...(undecided && { safetyUndecided: true }),
-    });
-  return { call, refusal: null };
+  Object.assign(call, { output: reason, failed: true });
+  if (stop) call.stoppedByMivo = stop;
+  else call.stoppedByApp = true;
+  if (cause) call.safetyCheck = true;
+  if (!stop && undecided) call.safetyUndecided = true;
+  return null;
 }

@@ -18,7 +18,7 @@ export interface ToolCall {
   /** The helper, by its call, that made this call. */
   readonly helper: string | null;
   /** The AI app has told that; else it is worked out. */
-  readonly tellsHelper?: boolean;
+  tellsHelper?: true;
   output: string | null;
   failed: boolean;
   /** The request for permission that was about it, and how that stands. */

@@ -50,30 +50,43 @@ export function createToolReader(input: TranscriptInput) {
     changed.add(call);
   }
 
-  function addCall(event: EventOf<"tool_call">) {
-    const { payload, seq, at } = event;
-    const isHelper = isHelperCall(payload);
+  function newCall(
+    event: EventOf<"tool_call" | "tool_refused">,
+    callId: string,
+    input: string,
+    helper: string | null,
+  ): ToolCall {
     const call: ToolCall = {
       source: event,
-      callId: payload.call_id,
-      seq,
-      tool: payload.tool,
-      input: fullToolInput(payload),
-      at,
-      helper: isHelper ? null : payload.helper === undefined ? soleOpenHelperCall() : payload.helper,
-      tellsHelper: payload.helper !== undefined,
+      callId,
+      seq: event.seq,
+      tool: event.payload.tool,
+      input,
+      at: event.at,
+      helper,
       output: null,
       failed: false,
       requestId: null,
       permission: null,
       refused: false,
     };
+    calls.push(call);
+    callsById.set(callId, call);
+    return call;
+  }
+
+  function addCall(event: EventOf<"tool_call">) {
+    const { call_id, tool, ...payload } = event.payload;
+    // It was refused before the AI app told of it.
+    if (callsById.get(call_id)?.source.type === "tool_refused") return;
+    const isHelper = isHelperCall({ tool });
+    const helper = isHelper ? null : payload.helper === undefined ? soleOpenHelperCall() : payload.helper;
+    const call = newCall(event, call_id, fullToolInput(payload), helper);
+    if (payload.helper !== undefined) call.tellsHelper = true;
     skill ??= skillName(harness, call.tool, call.input);
     if (isHelper) openHelpers.add(call.callId);
-    calls.push(call);
     open.add(call);
     changed.add(call);
-    callsById.set(call.callId, call);
     const request = attachRequestToCall(early, call);
     if (request) unsettled.add(request);
     if (BROWSER_LIST_TOOLS.includes(call.tool)) listing = { callId: call.callId, browsers: NO_BROWSERS };
@@ -123,15 +136,21 @@ export function createToolReader(input: TranscriptInput) {
     unsettled.add(request);
   }
 
+  /** Older logs do not say which call it was. */
+  const refusedCall = ({ call_id, tool }: EventOf<"tool_refused">["payload"]) =>
+    call_id === undefined
+      ? calls.findLast((call) => call.tool === tool && !call.refused && (call.output === null || call.failed))
+      : callsById.get(call_id);
+
   function addRefusal(event: EventOf<"tool_refused">) {
-    const { call: refused, refusal } = applyToolRefusal(event, calls, input);
+    const { call_id = `refusal-${event.seq}`, input: shown } = event.payload;
+    const call = refusedCall(event.payload) ?? newCall(event, call_id, shown, null);
+    const refusal = applyToolRefusal(event, call, input);
     if (refusal) refusals.push(refusal);
-    if (!refused) return;
-    if (refused.source === event) calls.push(refused);
-    changed.add(refused);
-    open.delete(refused);
+    changed.add(call);
+    open.delete(call);
     // A helper that was refused never starts, and has no result.
-    if (callsById.get(refused.callId) === refused) openHelpers.delete(refused.callId);
+    openHelpers.delete(call.callId);
   }
 
   function read(event: SessionEvent): void {
