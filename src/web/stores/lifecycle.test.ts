@@ -1,4 +1,3 @@
-import type { CachedRecord } from "@mivo/shared/records/record-meta";
 import { DEFAULT_SETTINGS, type Settings } from "@mivo/shared/records/settings";
 import { installHandledReporter } from "@mivo/shared/report/handled";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
@@ -7,7 +6,6 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { attachFiles, uploadsOf } from "../chat/attachments/attach";
 import { brainstormFlavour, setSpokenChat } from "../chat/delivery/flavour";
-import { rememberThreadMessage, threadContextFor } from "../chat/delivery/thread/context";
 import { hasReadMarkdown, readMarkdownOnce } from "../chat/markdown/read-texts";
 import { helperRunsStore, recordHelperRun } from "../coworkers/helper-runs";
 import { rememberSessionOwner, sessionOwner } from "../coworkers/session-owner";
@@ -56,16 +54,6 @@ afterEach(() => {
 });
 
 const settings: Settings = { ...DEFAULT_SETTINGS, trusted_roots: ["/garden"] };
-
-const CHAT = { thread_id: "t", coworker_id: "ada", session_ids: [] };
-const threadMessage = { key: "k", sender: "Noa", text: "Water them" };
-
-/** What the lead of a thread is told with its next message. */
-function unseenThreadMessages() {
-  putCachedRecord({ table: "chats", id: "c", value: CHAT } as unknown as CachedRecord);
-  putCachedRecord({ table: "threads", id: "t", value: { lead_coworker_id: "ada" } } as CachedRecord);
-  return threadContextFor("c", "");
-}
 
 const helperRun = {
   sessionId: "s",
@@ -135,7 +123,6 @@ const CACHES: readonly [module: string, fill: () => unknown, read: () => unknown
     () => uploadsOf("chat:c").getSnapshot(),
   ],
   ["chat/delivery/flavour", () => setSpokenChat("c", true), () => brainstormFlavour("c")?.kind],
-  ["chat/delivery/thread/context", () => rememberThreadMessage("t", threadMessage), unseenThreadMessages],
   ["chat/markdown/read-texts", () => readMarkdownOnce("Dear"), () => hasReadMarkdown("Dear")],
   ["sync/copied-sessions", () => paintCopiedSessions(["s"], () => true), () => hasCopiedEvents("s")],
 ];

@@ -1,5 +1,5 @@
 import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
-import { withLimitContext } from "@mivo/shared/runtime/protocol/message-markers";
+import { withLimitContext, withThreadContext } from "@mivo/shared/runtime/protocol/message-markers";
 import type { RuntimeContext } from "../context";
 import { AgentError, type AgentEvent, type AgentFailure, type TurnEnd } from "../harness/agent";
 import type { AgentProcess } from "./agent-process";
@@ -9,6 +9,7 @@ import { deliveryEvent, joined, type Outgoing } from "./outbox";
 import type { SessionLog } from "./session-log";
 import type { SessionRow, SessionStore } from "./store";
 import { noteToldLimits, untoldLimits } from "./told-limits";
+import { untoldOfThread } from "./told-thread";
 import { outcomeOf, type TurnStop } from "./turn-end";
 
 const CARELESS: AgentFailure = {
@@ -46,8 +47,15 @@ const keysOf = ({ takesUp = [], key }: Outgoing): readonly string[] => [...takes
 export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
   const { context, store, log, app } = ports;
   const { now } = context;
-  const news = limitsWith(start.message);
-  const withNews = (text: string) => (news === null ? text : withLimitContext(news, text));
+  const { author, isFirst, key } = start.message;
+  /** Whether the coworker hears with the message what has changed since the one before. */
+  const bringsNews = start.type !== "again" && !isFirst && author !== "coworker";
+  const limits = bringsNews ? untoldLimits(context, store, id) : null;
+  const said = bringsNews ? untoldOfThread(context, store, id, key) : [];
+  function withNews(text: string): string {
+    const told = said.length > 0 ? withThreadContext(said, text) : text;
+    return limits === null ? told : withLimitContext(limits, told);
+  }
   const promised = promisedBefore(start.message);
   /** What the AI app gets. */
   const whole = joined([...promised, start.message]) ?? start.message;
@@ -67,13 +75,6 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
   /** The messages of which the person has yet to hear that they were read. */
   let unread = unreadIn();
   let ended = Promise.resolve();
-
-  /** What the coworker hears with a message of its limits. */
-  function limitsWith({ author, isFirst }: Outgoing): string | null {
-    return start.type === "again" || isFirst || author === "coworker"
-      ? null
-      : untoldLimits(context, store, id);
-  }
 
   /**
    * What a usage limit has refused and Mivo is going to carry out. An answer to the person, or to Mivo, ends that, so
@@ -102,7 +103,7 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
           store.begin(id, message);
         },
       };
-    const { key, personText, author, isFirst, attachments, sender } = start.message;
+    const { personText, attachments, sender } = start.message;
     const text = withNews(start.message.text);
     const user_message: NormalisedEvent = {
       type: "user_message",
@@ -125,7 +126,7 @@ export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
         store.change(id, { state: "running", turns: number, ended_at: null });
         store.startTurn(id, number, start.message.text);
         store.begin(id, message, start.message.text);
-        if (news !== null) noteToldLimits(context, store, id, news);
+        if (limits !== null) noteToldLimits(context, store, id, limits);
         ports.messageLogged();
       },
     };

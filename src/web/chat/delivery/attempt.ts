@@ -23,7 +23,6 @@ import { sessionState } from "../../stores/sessions";
 import { stopSignal, untilFree } from "../../stores/stops";
 import { settleBrainstormFlavour } from "./flavour";
 import { chatCommandFailed, chatIdOf, type SendResult, sendSucceeded, stopOutcome } from "./outcome";
-import { consumeThreadContext, threadContextFor } from "./thread/context";
 
 /** So long the Runtime may take to come back before the person is told that it does not answer. */
 const RECONNECT_MS = 15_000;
@@ -64,17 +63,15 @@ export async function sendToChat(
   }
 
   async function dispatch(client: RuntimeCaller): Promise<SendResult> {
-    const context = threadContextFor(chatId, message.text);
     setSendRecovered(chatId, null);
     // Files never interrupt a turn.
     const steers = message.steer === true && !message.attachments;
     const target = activeSessionOf(chatId);
     const tool = sessionTools[sendOrSteer(sessionState(target) ?? "done", steers)];
-    const result = await client.call(tool, payloadOf(target, message, context?.message), {
+    const result = await client.call(tool, payloadOf(target, message), {
       canDispatch: () => !signal.aborted,
     });
     if (result.ok) {
-      if (context) consumeThreadContext(chatId, context);
       settleBrainstormFlavour(chatId, message.brainstorm);
       return arrived(result.data);
     }
@@ -136,12 +133,11 @@ export const nextRuntime = (failed: RuntimeCaller, signal?: AbortSignal): Promis
     ms: RECONNECT_MS,
   });
 
-/** `told`: the text behind what the coworker hears with it. */
-function payloadOf(session_id: string, message: Message, told = message.text) {
+function payloadOf(session_id: string, message: Message) {
   const { key, text, personText = text, author, brainstorm, attachments } = message;
   return {
     session_id,
-    message: brainstorm ? withBrainstormGuidance(told, brainstorm.kind) : told,
+    message: brainstorm ? withBrainstormGuidance(text, brainstorm.kind) : text,
     history_content: contentBy(author, personText),
     key,
     ...(attachments && { attachments }),

@@ -15,7 +15,7 @@ import {
   sendSucceeded,
 } from "./outcome";
 import { chatInThread, othersNamed, recipientsOf } from "./recipients";
-import { sendToMember, tellLead } from "./thread/members";
+import { sendToMember } from "./thread/members";
 import { isOnItsOwn, isOwed, type Lacking, takeBackOwed, tellOwed } from "./thread/owed";
 import { notePassedOn } from "./thread/passed-on";
 
@@ -36,9 +36,7 @@ export async function sendMessage(chatId: string, message: Message): Promise<Sen
     ? recipientsOf(coworkerId, message.mentions)
     : othersNamed(chatId, message);
   if (threadId && recipients) return sendToEach(chatId, threadId, message, recipients);
-  const result = await sendToChat(chatId, message);
-  if (result.ok && threadId) tellLead(threadId, coworkerId, message);
-  return result;
+  return sendToChat(chatId, message);
 }
 
 /** Only the person can say what is to become of a message after these. */

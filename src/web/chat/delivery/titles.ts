@@ -71,7 +71,6 @@ const isDefaultTitle = (title: string): boolean =>
 export async function updateChatFirstMessage(
   { id, value }: ChatRow,
   fields: Partial<Chat> & Pick<Chat, "first_message">,
-  renamesThread: boolean,
 ): Promise<boolean> {
   const isFirst = value.first_message === null && fields.first_message !== null;
   const title =
@@ -79,7 +78,7 @@ export async function updateChatFirstMessage(
   const next = { ...value, ...fields, ...(title !== "" && { title }) };
   if (!(await saveRecord("chats", id, next, value))) return false;
   const saved = findChat(id);
-  if (title !== "" && renamesThread && saved?.value.title === title) await renameChat(saved, title);
+  if (title !== "" && saved?.value.title === title) await renameChat(saved, title);
   return true;
 }
 

@@ -94,6 +94,13 @@ export function brainstormGuidanceOf(
 export const withLimitContext = (limits: string, message: string): string =>
   LIMIT_CONTEXT_START + limits + LIMIT_CONTEXT_END + message;
 
+/** The message with what the person wrote to others in the thread meanwhile. */
+export const withThreadContext = (texts: readonly string[], message: string): string =>
+  THREAD_CONTEXT_START +
+  texts.map((text) => JSON.stringify({ sender: "person", text })).join("\n") +
+  THREAD_CONTEXT_END +
+  message;
+
 /** Whether the message tells a coworker of changed limits, by itself or among what happened in a thread. */
 export function isLimitContextMessage(text: string): boolean {
   const message = brainstormGuidanceOf(text)?.message ?? text;
