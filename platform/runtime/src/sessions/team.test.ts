@@ -6,6 +6,7 @@ import { readCoworkerMessage } from "@mivo/shared/runtime/protocol/coworker-mess
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
 import { afterAll, expect, it, vi } from "vitest";
 import { connectClient, readEvents, startTestDaemon } from "../daemon/testing";
+import { postToThread } from "./team";
 
 const { home, daemon, call, stop } = await startTestDaemon({
   environment: { RUNTIME_SIGN_IN_RETRY_MS: "200" },
@@ -116,7 +117,7 @@ it("has a teammate join a thread to whom a coworker writes there, once", async (
   const { records } = daemon.context;
   const project = { version: 1, ...owner, name: "Plans", group_id: null, folder: home, archived: false };
   records.put("projects", "plans", project);
-  for (const name of ["Ana", "Bo", "Bob"])
+  for (const name of ["Ana", "Bo", "Bob", "Dee"])
     records.put("coworkers", `plans-${name}`, { version: 1, ...owner, name, engine: "claude", model: null });
   const thread_id = crypto.randomUUID();
   const first_delivery = {
@@ -130,12 +131,12 @@ it("has a teammate join a thread to whom a coworker writes there, once", async (
   const ana = String(started.session_id);
   await vi.waitFor(async () => expect((await saidIn(ana)).join()).toContain("there are: "));
 
-  const chatsOfBob = () =>
+  const chatsOf = (name: string) =>
     records
       .list("chats", { limit: 100 })
       .map(({ value }) => value as Partial<Chat>)
-      .filter(({ coworker_id }) => coworker_id === "plans-Bob");
-  const [joined] = chatsOfBob();
+      .filter(({ coworker_id }) => coworker_id === `plans-${name}`);
+  const [joined] = chatsOf("Bob");
   expect(joined).toMatchObject({ thread_id, project_id: "plans", title: "bob, please help" });
   const bob = joined?.active_session_id ?? "";
   await vi.waitFor(async () => expect(await saidIn(bob)).toEqual(["I am here"]));
@@ -144,7 +145,16 @@ it("has a teammate join a thread to whom a coworker writes there, once", async (
 
   await call("send", { session_id: ana, message: "ask in Bob: say Still here" });
   await vi.waitFor(async () => expect(await saidIn(bob)).toEqual(["I am here", "Still here"]));
-  expect(chatsOfBob()).toHaveLength(1);
+  expect(chatsOf("Bob")).toHaveLength(1);
+
+  const to = `group:${daemon.context.sessions.status(ana)?.group_id}`;
+  const ask = (body: string) =>
+    postToThread(daemon.context, { from: ana, to, kind: "request", subject: "Dee, please help", body });
+  await Promise.all([ask("say One"), ask("say Two")]);
+  const [dee, ...others] = chatsOf("Dee");
+  expect(others).toEqual([]);
+  const saidByDee = () => saidIn(dee?.active_session_id ?? "");
+  await vi.waitFor(async () => expect((await saidByDee()).toSorted()).toEqual(["One", "Two"]));
 });
 
 it("holds a helper, and its helper, to the limits of the coworker that they work for", async () => {
