@@ -700,12 +700,13 @@ describe("a new chat", () => {
     expect(await client.call("cancel_send", { session_id: chat_id, key })).toEqual({ state: "uncertain" });
     const chat = async () =>
       ((await client.call("records_get", { collection: "chats", id: chat_id })) as { value: object }).value;
-    expect(await chat()).toMatchObject({ first_message: "say hello", organization_id: "o", folder });
+    const shown = { first_message: "say hello", pending_first_message_key: key };
+    expect(await chat()).toMatchObject({ ...shown, organization_id: "o", folder });
     await expect(client.call("spawn", request)).rejects.toMatchObject({
       data: { code: "invalid_params", details: { reason: "spawn_key_reused", session_id: chat_id } },
     });
     await untilState(chat_id, "done");
-    expect(await chat()).toMatchObject({ pending_first_message: null, first_message: "say hello" });
+    expect(await chat()).toMatchObject({ ...shown, pending_first_message: null });
     expect((await typesOf(chat_id)).filter((type) => type === "user_message")).toHaveLength(1);
   });
 

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { sentDraftKey } from "@mivo/shared/records/draft";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../../../e2e/live-stores";
@@ -120,9 +121,11 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   });
   renameSync(`${plans} away`, plans);
 
-  // The second one waits while the first is on its way.
-  const toEd = (words: string) => write(chatId, words, "Ed");
-  expect(await Promise.all([toEd("say one"), toEd("say two")])).toEqual([{ ok: true }, { ok: true }]);
+  // The second one waits while the first is on its way, and that until its draft is stored.
+  const draftId = sentDraftKey(chatId, crypto.randomUUID());
+  const first = createMessage("say one", { mentions: ["Ed"], draftId });
+  const both = [sendMessage(chatId, first), write(chatId, "say two", "Ed")];
+  expect(await Promise.all(both)).toEqual([{ ok: true }, { ok: true }]);
   focusChat(chatOf("Ed"));
   await vi.waitFor(() => expect(toldTo("Ed")).toEqual(["say one", "say two"]));
 

@@ -273,6 +273,15 @@ it.each([
   expect(turns.map((turn) => turn.stoppedByPerson)).toEqual(expected);
 });
 
+it("keeps the words of a message that nobody but the log knows any more, which is yet to tell them", () => {
+  const build = createTranscriptBuilder();
+  const input = inputOf(eventsOf([said("Go", 1), text("On it"), delivery(2, "held")]), {
+    pending: [held(2)],
+  });
+  build({ ...input, pendingWords: { [uuid(2)]: "Then this" } });
+  expect(build({ ...input, pending: [] }).queued).toMatchObject([{ text: "Then this" }]);
+});
+
 it("tells a call that the person's stop cut off from one that failed", () => {
   const failed = (id: string) => [call(id), result(id, "no", true)];
   const steps = [
