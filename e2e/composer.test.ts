@@ -124,5 +124,5 @@ it("quotes what was selected with the pointer, once the button is let go", async
   expect(await fieldIn("composer-quote").inputValue()).toBe(
     "> The totals agree.\n> \n> Two orders are missing.\n\n",
   );
-  expect(await quoteButton().count()).toBe(0);
+  await quoteButton().waitFor({ state: "detached" });
 });
