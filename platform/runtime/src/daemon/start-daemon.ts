@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import { processStart } from "@mivo/node/process-start";
 import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import type { RuntimeContext } from "../context";
+import { finishRemovals } from "../lifecycle/lifecycle";
 import { createLimitCompiler } from "../limit-patterns/compile-limits";
 import { createNotices } from "../notices";
 import { createPhoneCalls } from "../phone-calls/phone-calls";
@@ -195,6 +196,9 @@ async function startLocked({
   reportHelpers(context);
   await context.sessions.start();
   context.continuations.start();
+  finishRemovals(context).catch((error: unknown) =>
+    log("error", "A removal could not go on", { error: errorText(error) }),
+  );
   context.proposals.start();
   const compiler = createLimitCompiler(context);
   stopCompiling = compiler.stop;

@@ -64,11 +64,13 @@ export async function changeLifecycle(
     );
     await Promise.all(stops);
     if (openSessions(context, plan.chats).some(isWorking)) return { state: "partial" };
+    if (request.action === "remove") noteRemoval(context, request);
     await plan.removeFiles?.();
     await inSteps(context, plan.ahead?.() ?? []);
     if (plan.forgetsChats) await inSteps(context, forgetAnswers(context.database, forgotten()));
     const sessions = new Set(own);
     const writeAll = context.database.transaction(() => {
+      forgetRemoval(context, request);
       plan.write();
       if (plan.forgetsChats) {
         const answers = requestsOf(context.database, forgotten()).map((id) => answerDraftKey(id));
@@ -96,8 +98,25 @@ export async function changeLifecycle(
       ...request,
       error: String(error),
     });
+    // Whether it goes on is up to the person, who is told.
+    forgetRemoval(context, request);
     return { state: "partial" };
   }
+}
+
+const keyOf = ({ target, id }: LifecycleRequest) => `${target} ${id}`;
+
+function noteRemoval({ database }: RuntimeContext, request: LifecycleRequest): void {
+  const intent = JSON.stringify({ ...request, confirmed: true } satisfies LifecycleRequest);
+  database.prepare("INSERT OR REPLACE INTO app_lifecycle VALUES (?, ?)").run(keyOf(request), intent);
+}
+const forgetRemoval = ({ database }: RuntimeContext, request: LifecycleRequest) =>
+  void database.prepare("DELETE FROM app_lifecycle WHERE key = ?").run(keyOf(request));
+
+/** Goes on with what an earlier daemon was removing when it ended, so that no half of it stays. */
+export async function finishRemovals(context: RuntimeContext): Promise<void> {
+  const noted = context.database.prepare<[], string>("SELECT intent FROM app_lifecycle").pluck().all();
+  for (const intent of noted) await changeLifecycle(context, JSON.parse(intent));
 }
 
 /** How long the Runtime may be silent for others. */
