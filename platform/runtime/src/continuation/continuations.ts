@@ -105,7 +105,9 @@ export function createContinuations(context: RuntimeContext): Continuations {
   }
   const putChat = (id: string, chat: Chat) => void records.write("chats", id, chat);
 
-  function carryOut(key: MoveKey): void {
+  function carryOut({ session_id, request_id }: MoveKey): void {
+    // Callers have more than that, such as what was said, and the log is to have none of it.
+    const key: MoveKey = { session_id, request_id };
     const abort = new AbortController();
     running.set(nameOf(key), abort);
     move(key, abort.signal)
