@@ -163,6 +163,8 @@ export function createUploads(database: Database, root: string, files: KeptFiles
         const file = await open(placeOf(id), "r+");
         try {
           await file.write(data, 0, length, offset);
+          // What is noted down outlives a power cut, and so must the piece.
+          await file.datasync();
         } finally {
           await file.close();
         }
