@@ -2,7 +2,9 @@
 // that ends a sign-in into the main process. Run it when the mascot has changed.
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { deflateSync } from "node:zlib";
 import { chromium } from "playwright-core";
+import sharp from "sharp";
 import { runnerImport } from "vite";
 import { root, setUp } from "./setup.mjs";
 
@@ -74,6 +76,16 @@ function toIco(png) {
   return Buffer.concat([header, png]);
 }
 
+/** As an X server takes it: width, height, and the colour of each dot, in words of 32 bits. */
+async function toXIcon(png) {
+  const { data, info } = await sharp(png).ensureAlpha().raw().toBuffer({ resolveWithObject: true });
+  const words = new Uint32Array(2 + info.width * info.height);
+  words.set([info.width, info.height]);
+  for (let at = 0; at < data.length; at += 4)
+    words[2 + at / 4] = (data[at + 3] << 24) | (data[at] << 16) | (data[at + 1] << 8) | data[at + 2];
+  return deflateSync(new Uint8Array(words.buffer));
+}
+
 const save = (name, bytes) => writeFileSync(join(root, "resources", name), bytes);
 mkdirSync(join(root, "resources/icons"), { recursive: true });
 for (const size of [16, 32]) save(`tray-${size}.png`, await draw(mark(136, 76), size));
@@ -85,6 +97,8 @@ for (const [name, fill] of [
   save(`${name}.png`, await draw(tile(fill), 512));
   save(`${name}.ico`, toIco(await draw(tile(fill), 256)));
 }
+
+save("icons/window.argb", await toXIcon(await draw(tile("#fff3dc"), 64)));
 
 const dataUrl = async (pose, size, colours) =>
   `"data:image/png;base64,${(await draw(POSES[pose], size, colours)).toString("base64")}"`;

@@ -159,6 +159,7 @@ beforeAll(async () => {
   };
   for (const part of ["main", "web"]) await mkdir(join(folder, "dist", part), { recursive: true });
   for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text);
+  await symlink(join(import.meta.dirname, "../../../resources"), join(folder, "resources"));
   views = createServer(async (request, response) => {
     if (request.url === "/moved") response.writeHead(302, { location: "/there" });
     if (request.method === "POST") {
@@ -271,6 +272,9 @@ async function startOnScreen(
 it.skipIf(process.platform !== "linux")(
   "asks the person in the language, theme and size of the page, and leaves that as it is",
   async ({ onTestFinished }) => {
+    const profile = join(folder, "shown/app-data/tiny/browser");
+    await mkdir(profile, { recursive: true });
+    await writeFile(join(profile, "look.json"), JSON.stringify({ isDark: true, language: "en" }));
     const { screen, shown, pageWith } = await startOnScreen("shown", onTestFinished);
     const page = await pageWith("Hello");
     await page.evaluate(() => {
@@ -290,18 +294,23 @@ it.skipIf(process.platform !== "linux")(
     expect(look).toEqual(["nb-NO", "dark", 1.25]);
 
     vi.stubEnv("DISPLAY", screen.variables.DISPLAY);
-    const { root, atom, property, close } = await openDisplay(() => {});
+    const { root, atom, property, ask, close } = await openDisplay(() => {});
     onTestFinished(close);
     vi.unstubAllEnvs();
     const seenByWindowManager = async () =>
       Promise.all(
         numbersIn(await property(root, "_NET_CLIENT_LIST")).map(async (id) => {
           const [type] = numbersIn(await property(id, "_NET_WM_WINDOW_TYPE"));
+          const [iconWidth] = numbersIn(await property(id, "_NET_WM_ICON"));
+          // What hides Chromium's greys at the start is gone.
+          const { children } = await ask("QueryTree", id);
           return [
             ...(await Promise.all(
               ["_NET_WM_NAME", "WM_CLASS"].map(async (name) => String(await property(id, name))),
             )),
             type === (await atom("_NET_WM_WINDOW_TYPE_DIALOG")) ? "dialog" : "window",
+            iconWidth,
+            children.length,
           ];
         }),
       );
@@ -310,8 +319,8 @@ it.skipIf(process.platform !== "linux")(
       document.title = "";
     });
     await expect.poll(seenByWindowManager).toEqual([
-      ["Mivo", "tiny\0tiny\0", "window"],
-      ["Mivo", "tiny\0tiny\0", "dialog"],
+      ["Mivo", "tiny\0tiny\0", "window", 64, 0],
+      ["Mivo", "tiny\0tiny\0", "dialog", 64, 0],
     ]);
 
     // The window is gone before the key is up.

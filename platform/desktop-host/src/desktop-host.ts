@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync, mkdirSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { DesktopHost } from "../../../src/main/host";
@@ -19,6 +20,7 @@ try {
 }
 
 async function run(options: HostOptions): Promise<void> {
+  leaveRemovedFolder();
   const main = join(options.appPath, "dist", "main", "main.js");
   if (!existsSync(main))
     throw new StartError(`${main} is missing: build the application first (npm start does).`);
@@ -46,6 +48,15 @@ async function run(options: HostOptions): Promise<void> {
   if (options.screenshot) {
     await writeFile(options.screenshot, await host.paintedPage());
     host.desktop.app.quit();
+  }
+}
+
+/** Whoever starts the application may stand in a folder that is there no more, and nothing else could be started from it. */
+function leaveRemovedFolder(): void {
+  try {
+    process.cwd();
+  } catch {
+    process.chdir(homedir());
   }
 }
 

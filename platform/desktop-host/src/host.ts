@@ -21,6 +21,7 @@ import { createMenuRoles } from "./desktop/menu-roles";
 import { createMenus } from "./desktop/menus";
 import { createNetwork } from "./desktop/network";
 import { createNotifications } from "./desktop/notifications";
+import { prefersDark } from "./desktop/portal";
 import { createSafeStorage } from "./desktop/safe-storage";
 import { createScreens } from "./desktop/screens";
 import { createSpeller } from "./desktop/spelling";
@@ -322,12 +323,16 @@ export async function createHost(options: HostOptions, program: string): Promise
     async launch() {
       if (app.hasEnded()) return;
       const opening = open();
+      const knownLook = look.read();
       if (hasDisplay && !process.env.WAYLAND_DISPLAY)
         correctXWindows(process.env, {
           name: app.name,
           className: className(),
+          icon: join(app.resourcesPath, "icons", "window.argb"),
           hosts: scheme.hosts(),
-          isDark: look.read()?.isDark ?? null,
+          isDark: knownLook ? Promise.resolve(knownLook.isDark) : prefersDark(process.env).catch(() => null),
+          painted: windows.first.then(({ page }) => page.painted),
+          isShown: () => windows.all().some((window) => window.isVisible() && !window.isMinimized()),
         }).catch(() => {
           // There is no X server on this computer: the windows stay as Chromium makes them.
         });

@@ -6,6 +6,8 @@ import type { OpenOptions } from "../../../../src/main/host";
 
 const PORTAL = "org.freedesktop.portal.Desktop";
 const PORTAL_PATH = "/org/freedesktop/portal/desktop";
+/** As the desktop numbers the colours that a person may prefer. */
+const DARK = 1;
 /** The first chooser after a login waits for programs that the desktop starts for it. */
 const ANSWER_LIMIT_MS = 10_000;
 
@@ -63,6 +65,25 @@ export async function openSystemChooser(
   } catch (error) {
     bus.close();
     throw error;
+  }
+}
+
+/** Whether the person wants programs to be dark. Fails on a desktop that does not know. */
+export async function prefersDark(environment: NodeJS.ProcessEnv): Promise<boolean> {
+  const bus = await openBus(sessionBusAddress(environment) ?? "");
+  try {
+    const setting = ["org.freedesktop.appearance", "color-scheme"];
+    const [scheme] = await bus.call(
+      PORTAL,
+      PORTAL_PATH,
+      "org.freedesktop.portal.Settings",
+      "Read",
+      "ss",
+      setting,
+    );
+    return scheme === DARK;
+  } finally {
+    bus.close();
   }
 }
 

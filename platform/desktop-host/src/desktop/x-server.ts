@@ -11,11 +11,11 @@ export interface XServer {
   read(window: number, property: number): Promise<Buffer>;
   /** A text, or numbers. */
   write(window: number, property: number, type: number, value: string | readonly number[]): void;
-  remove(window: number, property: number): void;
   children(window: number): Promise<readonly number[]>;
-  isVisible(window: number): Promise<boolean>;
   /** What shows until its program has drawn something; a colour is 0xrrggbb. */
   setBackground(window: number, color: number): void;
+  /** Lays a colour over all that a window shows, until what this gives is called. */
+  cover(window: number, color: number): () => void;
   followChildren(window: number): void;
   followProperties(window: number): void;
 }
@@ -26,22 +26,24 @@ export type XEvent =
 
 /** As the protocol numbers them. */
 const REQUESTS = {
+  CreateWindow: 1,
   ChangeWindowAttributes: 2,
-  GetWindowAttributes: 3,
+  DestroyWindow: 4,
+  MapWindow: 8,
   QueryTree: 15,
   InternAtom: 16,
   ChangeProperty: 18,
-  DeleteProperty: 19,
   GetProperty: 20,
 };
 const CREATED = 16;
 const CHANGED = 28;
 const BACKGROUND = 0x2;
 const OPAQUE = 0xff000000;
+/** Larger than any screen. */
+const COVER = 0x4000;
 const EVENT_MASK = 0x800;
 const SUBSTRUCTURE = 0x80000;
 const PROPERTIES = 0x400000;
-const VIEWABLE = 2;
 
 const COOKIE = "MIT-MAGIC-COOKIE-1";
 const LOCAL = 256;
@@ -65,7 +67,7 @@ export async function openXServer(
 
   const waiting = new Map<number, (reply: Buffer | null) => void>();
   let sent = 0;
-  const root = await new Promise<number>((resolve, reject) => {
+  const [root, firstId] = await new Promise<[root: number, firstId: number]>((resolve, reject) => {
     socket
       .once("error", reject)
       .once("close", () => reject(new Error("The X server has closed the connection")));
@@ -95,6 +97,7 @@ export async function openXServer(
       tell(...request);
       waiting.set(sent, (reply) => (reply ? resolve(reply) : reject(new Error("The window is gone"))));
     });
+  let created = 0;
   const follow = (window: number, events: number) =>
     tell("ChangeWindowAttributes", words(window, EVENT_MASK, events));
 
@@ -111,14 +114,20 @@ export async function openXServer(
       const [bits, data] = typeof value === "string" ? [8, Buffer.from(value)] : [32, words(...value)];
       tell("ChangeProperty", words(window, property, type, bits, data.length / (bits / 8)), data);
     },
-    remove: (window, property) => tell("DeleteProperty", words(window, property)),
     async children(window) {
       const reply = await ask("QueryTree", words(window));
       return Array.from({ length: reply.readUInt16LE(16) }, (_, index) => reply.readUInt32LE(32 + index * 4));
     },
-    isVisible: async (window) => (await ask("GetWindowAttributes", words(window))).readUInt8(26) === VIEWABLE,
     setBackground: (window, color) =>
       tell("ChangeWindowAttributes", words(window, BACKGROUND, OPAQUE + color)),
+    cover(window, color) {
+      const id = firstId + created;
+      created += 1;
+      const place = Buffer.from(Uint16Array.of(0, 0, COVER, COVER, 0, 0).buffer);
+      tell("CreateWindow", words(id, window), place, words(0, BACKGROUND, OPAQUE + color));
+      tell("MapWindow", words(id));
+      return () => tell("DestroyWindow", words(id));
+    },
     followChildren: (window) => follow(window, SUBSTRUCTURE),
     followProperties: (window) => follow(window, PROPERTIES),
   };
@@ -131,7 +140,7 @@ const padded = (data: Buffer) => Buffer.concat([data, Buffer.alloc(-data.length 
 /** Cuts what comes into the server's answers. The first one is its welcome. */
 function readAnswers(
   socket: Socket,
-  welcome: (root: number) => void,
+  welcome: (start: [root: number, firstId: number]) => void,
   refuse: (error: Error) => void,
   onAnswer: (answer: Buffer) => void,
 ): void {
@@ -152,7 +161,7 @@ function readAnswers(
       isWelcome = true;
       // Behind the maker's name and the formats of pictures.
       const formats = 40 + ((answer.readUInt16LE(24) + 3) & ~3);
-      welcome(answer.readUInt32LE(formats + answer.readUInt8(29) * 8));
+      welcome([answer.readUInt32LE(formats + answer.readUInt8(29) * 8), answer.readUInt32LE(12)]);
     }
     while (rest.length >= 32) {
       const answer = take(32 + (rest[0] === 1 ? rest.readUInt32LE(4) * 4 : 0));

@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { inflateSync } from "node:zlib";
 import { BACKGROUND } from "./look";
 import { openXServer, type XServer } from "./x-server";
 
@@ -6,10 +8,16 @@ interface XWindowsOptions {
   readonly name: string;
   /** How the desktop knows the application's windows. */
   readonly className: string;
+  /** File of the application's picture, which `scripts/icons.mjs` draws. */
+  readonly icon: string;
   /** Ends of the host names that Chromium could call a window after. */
   readonly hosts: readonly string[];
-  /** Whether the page looked dark last; null when nobody knows. */
-  readonly isDark: boolean | null;
+  /** Whether the page is going to look dark; null when nobody knows. */
+  readonly isDark: Promise<boolean | null>;
+  /** Completes when the first page shows something. */
+  readonly painted: Promise<void>;
+  /** Whether the person sees the application's window. */
+  readonly isShown: () => boolean;
 }
 
 /** A window manager may move, resize and close a dialog, and neither minimise nor maximise it. */
@@ -24,6 +32,7 @@ const NAMES = {
   type: "_NET_WM_WINDOW_TYPE",
   dialog: "_NET_WM_WINDOW_TYPE_DIALOG",
   ofAtom: "ATOM",
+  ofNumber: "CARDINAL",
   ofWindow: "WINDOW",
   ofText: "STRING",
   ofUnicode: "UTF8_STRING",
@@ -31,13 +40,13 @@ const NAMES = {
 type Atoms = Readonly<Record<keyof typeof NAMES, number>>;
 
 /**
- * Chromium calls a window after an address until its page has a name, begins it in the desktop's colours, not in the page's,
- * and takes dialogs for windows like any other. Where an X server shows them, this puts it right, most often before anybody can
- * see it.
+ * Chromium calls a window after an address until its page has a name, gives it an icon of its own or the page's small one,
+ * begins it in the desktop's colours, not in the page's, and takes dialogs for windows like any other. Where an X server shows
+ * them, this puts it right, most often before anybody can see it.
  */
 export async function correctXWindows(
   env: NodeJS.ProcessEnv,
-  { name, className, hosts, isDark }: XWindowsOptions,
+  { name, className, icon: iconFile, hosts, isDark, painted, isShown }: XWindowsOptions,
 ): Promise<void> {
   const dialogs = new Set<number>();
   let main = 0;
@@ -45,25 +54,39 @@ export async function correctXWindows(
   const isAddress = (title: string) =>
     /^_(text\/html;|crx_)/.test(title) || hosts.some((end) => title.split("/")[0]?.endsWith(end));
 
-  const makeDialog = async (window: number) => {
+  /** Until the page has painted, Chromium shows greys of its own, one after the other. */
+  const fill = async (window: number, isFirst: boolean) => {
+    const willBeDark = await isDark;
+    if (willBeDark === null) return;
+    const color = willBeDark ? BACKGROUND.dark : BACKGROUND.light;
+    server.setBackground(window, color);
+    if (isFirst) void painted.then(server.cover(window, color));
+  };
+  const makeDialog = (window: number) => {
     dialogs.add(window);
     server.write(window, atoms.type, atoms.ofAtom, [atoms.dialog]);
     // Over a window that is out of sight it would be so, too.
-    if (await server.isVisible(main)) server.write(window, atoms.over, atoms.ofWindow, [main]);
+    if (isShown()) server.write(window, atoms.over, atoms.ofWindow, [main]);
+  };
+  const icon = inflateSync(readFileSync(iconFile));
+  const iconWords = Array.from({ length: icon.length / 4 }, (_, index) => icon.readUInt32LE(index * 4));
+  const hasIcon = async (window: number) => {
+    const shown = await server.read(window, atoms.icon);
+    // Of a long value the server gives the beginning.
+    return shown.length > 0 && shown.equals(icon.subarray(0, shown.length));
   };
   const correct = async (window: number) => {
     const [instance = "", group] = String(await server.read(window, atoms.class)).split("\0");
     if (group !== className) return;
     if (instance !== className) {
-      // Chromium's own; the page brings ours along.
-      server.remove(window, atoms.icon);
-      if (isDark !== null) server.setBackground(window, isDark ? BACKGROUND.dark : BACKGROUND.light);
+      void fill(window, main === 0 && instance.startsWith("text_html"));
       server.write(window, atoms.class, atoms.ofText, `${className}\0${className}\0`);
       if (instance.startsWith("text_html")) main = window;
-      if (instance.startsWith("crx_")) await makeDialog(window);
+      if (instance.startsWith("crx_")) makeDialog(window);
     }
     if (dialogs.has(window) && (await server.read(window, atoms.hints))[0] !== DIALOG_HINTS[0])
       server.write(window, atoms.hints, atoms.hints, DIALOG_HINTS);
+    if (!(await hasIcon(window))) server.write(window, atoms.icon, atoms.ofNumber, iconWords);
     if (isAddress(String(await server.read(window, atoms.title))))
       server.write(window, atoms.title, atoms.ofUnicode, name);
   };
@@ -76,7 +99,7 @@ export async function correctXWindows(
 
   const server: XServer = await openXServer(env, (event) => {
     if (event.name === "created") begin(event.window);
-    else if ([atoms.class, atoms.hints, atoms.title].includes(event.property)) look(event.window);
+    else if ([atoms.class, atoms.hints, atoms.icon, atoms.title].includes(event.property)) look(event.window);
   });
   const atoms = Object.fromEntries(
     await Promise.all(Object.entries(NAMES).map(async ([key, name]) => [key, await server.atom(name)])),
