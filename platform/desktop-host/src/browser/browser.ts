@@ -111,7 +111,9 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
     closed: closed.value,
     nextPopUp: () => new Promise((resolve) => awaited.push(resolve)),
     bounds: { x, y, width, height },
-    displays: screenInfos.toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary)).map(toDisplay),
+    displays: screenInfos
+      .toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
+      .map((screen) => toDisplay(screen, options.headless ? 0 : TITLE_BAR)),
     prefersDarkColors: () => isDark,
     surface: {
       setBounds: (change) => browser.send("Browser.setWindowBounds", { windowId: surfaceId, bounds: change }),
@@ -142,15 +144,18 @@ function later<Value>() {
   return { value, complete };
 }
 
-function toDisplay(screen: ScreenInfo): Display {
+/** The desktop's own above the window, whose place and size are those of the page: the highest that is usual. */
+const TITLE_BAR = 37;
+
+function toDisplay(screen: ScreenInfo, titleBar: number): Display {
   return {
     id: Number(screen.id),
     bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
     workArea: {
       x: screen.availLeft,
-      y: screen.availTop,
+      y: screen.availTop + titleBar,
       width: screen.availWidth,
-      height: screen.availHeight,
+      height: screen.availHeight - titleBar,
     },
     scaleFactor: screen.devicePixelRatio,
   };
