@@ -40,6 +40,7 @@ export function start(host) {
   }
   app.commandLine.appendSwitch("class", "tiny");
   scheme.registerPrivileged([{ scheme: "mivo", privileges: {} }]);
+  host.permissions.setRequestHandler(({ permission }) => permission === "clipboard-sanitized-write");
   channels.handle("echo", (_event, payload) => payload);
   channels.handle("who", (event) => event.senderFrame);
   channels.handle("fail", () => { throw new Error("not today"); });

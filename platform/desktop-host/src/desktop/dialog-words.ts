@@ -11,6 +11,7 @@ const ENGLISH = {
   redo: "Redo",
   cut: "Cut",
   copy: "Copy",
+  copyAddress: "Copy address",
   paste: "Paste",
   selectAll: "Select all",
 };
@@ -31,6 +32,7 @@ const WORDS: Readonly<Record<string, DialogWords>> = {
     redo: "Gjør om",
     cut: "Klipp ut",
     copy: "Kopier",
+    copyAddress: "Kopier adressen",
     paste: "Lim inn",
     selectAll: "Marker alt",
   },
@@ -47,6 +49,7 @@ const WORDS: Readonly<Record<string, DialogWords>> = {
     redo: "Refazer",
     cut: "Recortar",
     copy: "Copiar",
+    copyAddress: "Copiar endereço",
     paste: "Colar",
     selectAll: "Selecionar tudo",
   },

@@ -67,7 +67,8 @@ if (menu.isEditable) {
   addLine();
   add(words.cut, ["edit", "cut"], isSelected);
 }
-add(words.copy, ["edit", "copy"], isSelected);
+if (menu.link) add(words.copyAddress, ["copy-address", menu.link]);
+else add(words.copy, ["edit", "copy"], isSelected);
 if (menu.isEditable) {
   add(words.paste, ["edit", "paste"]);
   addLine();

@@ -56,6 +56,8 @@ export interface TextMenu {
   readonly isEditable: boolean;
   /** The word that it is on, or "". */
   readonly word: string;
+  /** Where the link leads that it is on, or "". */
+  readonly link: string;
 }
 
 export interface ShownTextMenu extends TextMenu {
@@ -63,7 +65,7 @@ export interface ShownTextMenu extends TextMenu {
   readonly words: DialogWords;
 }
 
-export type TextMenuDeed = readonly ["edit", command: string] | readonly ["correct", word: string];
+export type TextMenuDeed = readonly [what: "edit" | "correct" | "copy-address", detail: string];
 
 /** What the script of the bridge's world finds as `setup` when it starts. */
 export interface BridgeSetup {

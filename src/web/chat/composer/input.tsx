@@ -189,7 +189,7 @@ export function ComposerInput(props: ComposerProps) {
             <span
               id={placeholderId}
               aria-hidden="true"
-              className="pointer-events-none absolute inset-x-space-10 truncate text-secondary"
+              className="pointer-events-none absolute inset-x-space-10 select-none truncate text-secondary"
             >
               {props.placeholder}
             </span>

@@ -100,6 +100,8 @@ export function NewThreadAction({ project, compact = false }: NewThreadActionPro
   );
 }
 
+const GROUP_NAME = "flex h-full min-w-0 flex-1 items-center rounded-sm font-semibold text-primary";
+
 interface ProjectGroupProps {
   readonly project: SidebarProject;
   readonly currentChat: string | null;
@@ -121,7 +123,7 @@ export const ProjectName = ({ project, current }: Pick<ProjectGroupProps, "proje
     track="shell.open.project"
     current={current}
     title={project.name}
-    className="flex h-full min-w-0 flex-1 items-center font-semibold text-primary"
+    className={GROUP_NAME}
   >
     <span className="truncate">{project.name}</span>
   </NavLink>
@@ -222,7 +224,7 @@ const CoworkerGroupRow = memo(function CoworkerGroupRow({
           title={openProfile}
           availableReadOnly
           onClick={() => navigate(coworkerRoute(id))}
-          className="flex h-full min-w-0 flex-1 items-center text-left font-semibold text-primary"
+          className={`${GROUP_NAME} text-left`}
         >
           <span className="truncate">{name}</span>
         </BaseButton>
