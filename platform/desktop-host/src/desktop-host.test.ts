@@ -42,6 +42,7 @@ export function start(host) {
   scheme.registerPrivileged([{ scheme: "mivo", privileges: {} }]);
   host.permissions.setRequestHandler(({ permission }) => permission === "clipboard-sanitized-write");
   channels.handle("echo", (_event, payload) => payload);
+  channels.handle("worked", (_event, answer) => log("worked", answer));
   channels.handle("who", (event) => event.senderFrame);
   channels.handle("fail", () => { throw new Error("not today"); });
   channels.handle("metrics", () => app.processMetrics());
@@ -128,7 +129,8 @@ process.on("message", (message) => process.send([process.env.WORD, process.title
 `;
 
 const WEB = {
-  "index.html": "<!doctype html><title>Tiny</title><p>Hello",
+  "index.html": "<!doctype html><title>Tiny</title><script src=start.js></script><p>Hello",
+  "start.js": `new Worker("/worker.js", { type: "module" }).onmessage = ({ data }) => mivo.invoke("worked", data);`,
   "worker.js": `import { answer } from "./answer.js"; postMessage(answer);`,
   "answer.js": "export const answer = 42;",
   "worklet.js":
@@ -657,10 +659,12 @@ it("shows its own page, whatever was planted in the browser's profile", async ()
   await browser.close();
 });
 
-it("quits in order and leaves no process behind, also when it is killed", async () => {
+it("runs workers that nobody watches, quits in order and leaves no process behind, also when it is killed", async () => {
   const quitting = await run("two");
   const { devtools } = await quitting.control.until(({ windows }) => windows.length > 0);
   expect(devtools).toBeNull();
+  // Whoever looks on with tools for developers would wake the workers that Chromium holds back for the host.
+  await quitting.wrote("worked", 42);
   quitting.host.kill("SIGTERM");
   for (const event of ["before-quit", "will-quit", "quit"]) await quitting.wrote(event);
   expect(await quitting.exited).toBe(0);

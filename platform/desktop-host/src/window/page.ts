@@ -96,8 +96,11 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
   const follow = (target: Session, rootFrameId: string) => {
     frames.follow(target);
     navigation.follow(target, rootFrameId);
-    target.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-      follow(connection.session(sessionId), targetInfo.targetId).catch(ignoreGone);
+    target.on("Target.attachedToTarget", ({ sessionId, targetInfo: { type, targetId: id } }) => {
+      const found = connection.session(sessionId);
+      // A worker waits, too, and needs nothing else.
+      const begun = type === "worker" ? found.send("Runtime.runIfWaitingForDebugger") : follow(found, id);
+      begun.catch(ignoreGone);
     });
     target.on("Target.detachedFromTarget", ({ sessionId }) => connection.drop(sessionId));
     return Promise.all([
@@ -109,7 +112,7 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        filter: [{ type: "iframe" }],
+        filter: [{ type: "iframe" }, { type: "worker" }],
       }),
       target.send("Runtime.runIfWaitingForDebugger"),
     ]);
