@@ -245,7 +245,6 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     listener: AgentListener,
     signal?: AbortSignal,
   ): Promise<Agent> => {
-    const command = commandFor(id, launch, start);
     let agent: Agent | null = null;
     const exited = () => {
       if (agent) agents.delete(agent);
@@ -257,9 +256,15 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     // The protocol takes long to load, and nobody speaks it while the Runtime starts.
     const { openAgent } = await import("./open-agent");
     const heard = { ...listener, exited, planUsage };
-    agent = await openAgent(AI_APPS[id], command, start, heard, { firstStarts, spare, signal });
+    try {
+      const command = commandFor(id, launch, start);
+      agent = await openAgent(AI_APPS[id], command, start, heard, { firstStarts, spare, signal });
+    } catch (error) {
+      if (!signal?.aborted) probes.noteStart(id, false);
+      throw error;
+    }
     agents.add(agent);
-    probes.noteWork(id);
+    probes.noteStart(id, true);
     return agent;
   };
 

@@ -12,11 +12,11 @@ interface Probes {
    * time, and nobody would tell.
    */
   ask(id: EngineId, refresh?: boolean): Promise<Probe>;
-  /** The app has begun a conversation. Where it was known as one that cannot work, it is asked anew. */
-  noteWork(id: EngineId): void;
+  /** The app has begun a conversation, or could not. Where something else was known of it, it is asked anew. */
+  noteStart(id: EngineId, hasBegun: boolean): void;
   /** Whether it has told something since then. */
   hasAnswered(id: EngineId): boolean;
-  /** What the app said last since the Runtime started. */
+  /** What the app said last since the Runtime started, also while it is asked anew: one that hangs takes long. */
   latest(id: EngineId): Promise<Probe>;
   /** Does not wait for an app that an earlier Runtime has asked: `isStale` then. */
   recall(id: EngineId): Promise<{ readonly probe: Probe; readonly isStale: boolean }>;
@@ -76,8 +76,7 @@ export function createProbes(
     asking.then((probe) => canWork(probe) || forget(), forget);
     return asking;
   };
-  const latest: Probes["latest"] = async (id) =>
-    (!asked.has(id) && !hasMoved(id) && answered.get(id)) || ask(id);
+  const latest: Probes["latest"] = async (id) => (!hasMoved(id) && answered.get(id)) || ask(id);
 
   /** Only while the app still lies where it did. */
   function earlier(id: EngineId): Probe | null {
@@ -90,9 +89,9 @@ export function createProbes(
   return {
     ask,
     latest,
-    noteWork(id) {
+    noteStart(id, hasBegun) {
       const known = answered.get(id);
-      if (known && !canWork(known)) ask(id).catch(() => {});
+      if (known && canWork(known) !== hasBegun) ask(id, !hasBegun).catch(() => {});
     },
     hasAnswered: (id) => answered.has(id),
     async recall(id) {
