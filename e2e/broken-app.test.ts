@@ -4,6 +4,7 @@ import type { Coworker } from "@mivo/shared/records/coworker";
 import type { StoredRecord } from "@mivo/shared/runtime/protocol/tools/records";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { connectRuntime } from "./connect-runtime";
+import { goTo } from "./go-to";
 import { pressUntil } from "./press-until";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
@@ -27,6 +28,7 @@ const composer = () => mivo.page.getByRole("textbox", { name: "Message Ana" });
 const again = () => mivo.page.getByRole("button", { name: "Try again", exact: true });
 const transcript = () => mivo.page.locator("[data-virtual-turns]");
 const said = (text: string) => transcript().getByText(text, { exact: true });
+const comeBack = () => mivo.page.evaluate(() => void window.dispatchEvent(new Event("focus")));
 
 async function send() {
   const { page } = mivo;
@@ -128,7 +130,6 @@ it("notices that the person has signed in to the AI app elsewhere", async () => 
   const signedOut = page.getByText("Claude is signed out on this computer.");
   await Promise.all([signedOut.waitFor(), known]);
   mivo.putApp("claude", "well");
-  const comeBack = () => page.evaluate(() => void window.dispatchEvent(new Event("focus")));
   await expect.poll(() => comeBack().then(() => signedOut.isVisible())).toBe(false);
   await page.getByRole("button", { name: "Retry" }).click();
   await said("After all").waitFor();
@@ -165,4 +166,15 @@ it("leaves a chat as it is whose person chooses an AI app that is out of quota",
   await page.getByText("You’ve reached your ChatGPT limit for now").waitFor();
   await write("say Still here");
   await said("Still here").waitFor();
+});
+
+it("tells in the settings how an AI app is once it was broken or repaired elsewhere", async () => {
+  const { page } = mivo;
+  await goTo(page, "#/settings/engines");
+  const broken = page.getByText("Couldn’t check Claude just now.");
+  await page.getByRole("link", { name: "Claude", exact: true }).waitFor();
+  mivo.putApp("claude", "broken");
+  await expect.poll(() => comeBack().then(() => broken.isVisible())).toBe(true);
+  mivo.putApp("claude", "well");
+  await expect.poll(() => comeBack().then(() => broken.isVisible())).toBe(false);
 });

@@ -142,6 +142,8 @@ describe("scripted agent", () => {
     const app = await start();
     changeCondition(join(folder, "state"), "claude", { limited_until: "2030-01-01T00:00:00.000Z" });
     await expect(app.say("help")).rejects.toMatchObject({ data: { resets_at: Date.UTC(2030, 0) } });
+    putApp(join(folder, "state"), "claude", "used up for now");
+    await expect(app.say("help")).rejects.toMatchObject({ data: { resets_at: null } });
     changeCondition(join(folder, "state"), "claude", { signed_in: false });
     await expect(start()).rejects.toMatchObject({ code: -32000 });
   });

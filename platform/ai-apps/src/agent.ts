@@ -159,7 +159,7 @@ export function createScriptedAgent({
     requireSignIn();
     const { health, limited_until } = readCondition(stateFolder, id);
     if (health === "offline") throw offlineError();
-    if (limited_until) throw usageLimitError(limited_until);
+    if (limited_until !== undefined) throw usageLimitError(limited_until);
   };
 
   const hookFor = (meta: unknown) => findHook(id, { env: process.env, args, meta });

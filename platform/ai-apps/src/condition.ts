@@ -100,6 +100,10 @@ const NAMED_STATES = {
     shows: "has no more of its plan for an hour",
     condition: () => ({ limited_until: new Date(Date.now() + 3_600_000).toISOString() }),
   },
+  "used up for now": {
+    shows: "has no more of its plan, and does not say until when",
+    condition: () => ({ limited_until: null }),
+  },
 } as const satisfies Readonly<Record<string, StateOfApp>>;
 export const STATES: Readonly<Record<string, StateOfApp>> = NAMED_STATES;
 export type AppState = keyof typeof NAMED_STATES;

@@ -105,6 +105,8 @@ export interface AgentListener {
   turnUsage(usage: TurnUsage): void;
   /** How much of the person's plan is used, over all sessions. */
   planUsage?(windows: readonly PlanWindow[]): void;
+  /** A turn has failed, and perhaps the next one will: the app itself may be broken. */
+  failed?(): void;
   permission(question: PermissionQuestion, call: AskedCall): Promise<PermissionDecision>;
   /** Null when nobody answered. */
   question(questions: AgentQuestions): Promise<QuestionAnswers | null>;

@@ -255,16 +255,17 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     };
     // The protocol takes long to load, and nobody speaks it while the Runtime starts.
     const { openAgent } = await import("./open-agent");
-    const heard = { ...listener, exited, planUsage };
+    const failed = () => probes.noteWork(id, false);
+    const heard = { ...listener, exited, planUsage, failed };
     try {
       const command = commandFor(id, launch, start);
       agent = await openAgent(AI_APPS[id], command, start, heard, { firstStarts, spare, signal });
     } catch (error) {
-      if (!signal?.aborted) probes.noteStart(id, false);
+      if (!signal?.aborted) failed();
       throw error;
     }
     agents.add(agent);
-    probes.noteStart(id, true);
+    probes.noteWork(id, true);
     return agent;
   };
 

@@ -292,7 +292,10 @@ async function converse(
       if (end.type === "stopped") await endCommands();
       calls.endAll(end.type === "stopped");
       // It may have lost more than the turn, such as the conversation: with the next message it starts anew.
-      if (end.type === "failed") endProcess();
+      if (end.type === "failed") {
+        listener.failed?.();
+        endProcess();
+      }
       // The next message must not go to a process that is about to end.
       if (isEnding || closed.aborted) await lastWords;
       return end;

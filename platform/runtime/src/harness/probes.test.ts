@@ -70,11 +70,11 @@ it("keeps no app from working that can again, and names none that is gone", asyn
   // To show what is known, nobody has to wait.
   expect(await probes.recall("opencode")).toMatchObject({ probe: { isHealthy: false } });
   expect(told).toEqual([]);
-  probes.noteStart("opencode", true);
+  probes.noteWork("opencode", true);
   await expect.poll(() => told).toEqual([{ type: "tools" }]);
   expect(await probes.recall("opencode")).toMatchObject({ probe: { isHealthy: true } });
   install("sleep 1; exit 1");
-  probes.noteStart("opencode", false);
+  probes.noteWork("opencode", false);
   expect(await probes.latest("opencode")).toMatchObject({ isHealthy: true });
   await expect.poll(() => told, { timeout: 5000 }).toHaveLength(2);
   expect(await probes.latest("opencode")).toMatchObject({ isHealthy: false });

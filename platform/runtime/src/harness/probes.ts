@@ -12,8 +12,8 @@ interface Probes {
    * time, and nobody would tell.
    */
   ask(id: EngineId, refresh?: boolean): Promise<Probe>;
-  /** The app has begun a conversation, or could not. Where something else was known of it, it is asked anew. */
-  noteStart(id: EngineId, hasBegun: boolean): void;
+  /** The app has worked, or could not. Where something else was known of it, it is asked anew. */
+  noteWork(id: EngineId, hasWorked: boolean): void;
   /** Whether it has told something since then. */
   hasAnswered(id: EngineId): boolean;
   /** What the app said last since the Runtime started, also while it is asked anew: one that hangs takes long. */
@@ -89,9 +89,9 @@ export function createProbes(
   return {
     ask,
     latest,
-    noteStart(id, hasBegun) {
+    noteWork(id, hasWorked) {
       const known = answered.get(id);
-      if (known && canWork(known) !== hasBegun) ask(id, !hasBegun).catch(() => {});
+      if (known && canWork(known) !== hasWorked) ask(id, !hasWorked).catch(() => {});
     },
     hasAnswered: (id) => answered.has(id),
     async recall(id) {

@@ -1,11 +1,10 @@
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
-import { useEffect, useMemo, useState } from "react";
+import { useMemo, useState } from "react";
 import { useDiscoveryDelayed, useHarnesses } from "../../stores/harnesses";
 import { changeRecord } from "../../stores/record-write";
 import { getSettings, useSettings } from "../../stores/records";
 import { toggleErrorToast } from "../../ui/toasts";
-import { hasHarnessRefresher, type RefreshHarnesses, refreshHarnesses } from "../apps/harness-refresher";
 import { type EngineStatusRow, isEngineReady } from "../status/rows";
 import { useEngineRows } from "../status/use-rows";
 
@@ -123,19 +122,4 @@ export function useEngineSettings(): EngineSettings {
     toggle,
     memoryDelay: useDiscoveryDelayed(),
   };
-}
-
-/** Has every AI app looked at anew, and tells whether that still goes on. */
-export function useEnginesLoading(refresh: RefreshHarnesses): boolean {
-  const [isLoading, setIsLoading] = useState(() => refresh !== refreshHarnesses || hasHarnessRefresher());
-  useEffect(() => {
-    let isCurrent = true;
-    void refresh(true, true).finally(() => {
-      if (isCurrent) setIsLoading(false);
-    });
-    return () => {
-      isCurrent = false;
-    };
-  }, [refresh]);
-  return isLoading;
 }

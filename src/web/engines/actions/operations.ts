@@ -15,7 +15,7 @@ import { onAppDataReset } from "../../stores/lifecycle";
 import { clearToasts } from "../../ui/toasts";
 import { type RefreshHarnesses, refreshHarnesses } from "../apps/harness-refresher";
 import { saveEngineSignInTime } from "../apps/missed-sign-ins";
-import { signInActionOf } from "../status/rows";
+import { type EngineStatusRow, signInActionOf } from "../status/rows";
 import { resetEngineLogins } from "./login-follow";
 
 // What the person has the AI apps on this computer do: install or sign in. Each app does one thing at a time, and
@@ -170,8 +170,18 @@ export async function checkEngineAgain(
   if (findHarness(engine)?.installed === false) setEngineNotice(engine, "checkedNotFound");
 }
 
-/** Has the Runtime look for these apps again and again. The ids are separated by line breaks. */
-export function pollEngineChecks(engineIds: string): () => void {
+/** While a view shows these apps, the Runtime looks again and again for those whose install may end outside Mivo. */
+export function useInstallsElsewhere(rows: readonly Pick<EngineStatusRow, "id" | "status">[]): void {
+  const steps = useEngineInstallMethods();
+  const toFind = rows.filter(({ id, status }) => {
+    const isMissing = status === "notInstalled" || status === "unchecked";
+    return status === "finishing" || (steps.get(id) === "browser" && isMissing);
+  });
+  const idsToFind = toFind.map(({ id }) => id).join("\n");
+  useEffect(() => pollEngineChecks(idsToFind), [idsToFind]);
+}
+
+function pollEngineChecks(engineIds: string): () => void {
   if (engineIds === "") return () => {};
   const ids = engineIds.split("\n");
   const timer = setInterval(() => {

@@ -35,9 +35,6 @@ let current: HarnessRefresher | null = null;
 export const refreshHarnesses: RefreshHarnesses = async (refresh, perEngine, target) =>
   current?.refresh(refresh, perEngine, target);
 
-/** Whether a refresh would do anything. */
-export const hasHarnessRefresher = (): boolean => current !== null;
-
 interface HarnessRefresherOptions {
   readonly schedule: Schedule;
   /** The caller that the page uses now, and the number of the load that it came with. */

@@ -1,27 +1,44 @@
 import type { RoutingReason } from "@mivo/shared/runtime/protocol/harness";
 import { useEffect } from "react";
 import { getHarnesses } from "../../stores/harnesses";
-import { refreshHarnesses } from "./harness-refresher";
+import { type RefreshHarnesses, refreshHarnesses } from "./harness-refresher";
 
 const LOOK_AGAIN_MS = 10_000;
 
+/** "" stands for all of them. */
+const lookAt = (engine: string, refresh: RefreshHarnesses = refreshHarnesses): Promise<void> =>
+  engine === "" ? refresh(true, true) : refresh(true, false, { check: engine });
+
+/** Looks now, and each time that the person comes back to Mivo, until the returned function is called. */
+function lookOnReturn(look: () => void): () => void {
+  look();
+  window.addEventListener("focus", look);
+  return () => window.removeEventListener("focus", look);
+}
+
 /**
- * Has an AI app that keeps somebody from their work looked at until it can work again: the person may repair it or sign
- * in to it elsewhere, and nobody would tell. "" stands for all of them, null for none. Each further `failure` has it
- * looked at once more.
+ * Has an AI app, or all for "", looked at while a screen tells how it is: the person may repair it or sign in to it
+ * elsewhere, and nobody would tell.
+ */
+export function useEngineLooks(engine: string, refresh?: RefreshHarnesses): void {
+  useEffect(() => lookOnReturn(() => void lookAt(engine, refresh)), [engine, refresh]);
+}
+
+/**
+ * Has an AI app that keeps somebody from their work looked at until it can work again. "" stands for all of them, null for
+ * none. Each further `failure` has it looked at once more.
  */
 export function useEngineWatch(engine: string | null, failure?: unknown): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a failure may tell of something new.
   useEffect(() => {
     if (engine === null) return;
-    const look = () => void refreshHarnesses(true, false, engine === "" ? undefined : { check: engine });
-    look();
-    window.addEventListener("focus", look);
+    const look = () => void lookAt(engine);
+    const stop = lookOnReturn(look);
     // To ask all of them takes longer.
     const timer = engine === "" ? undefined : setInterval(() => document.hidden || look(), LOOK_AGAIN_MS);
     return () => {
       clearInterval(timer);
-      window.removeEventListener("focus", look);
+      stop();
     };
   }, [engine, failure]);
 }
@@ -39,7 +56,6 @@ const MENDABLE: ReadonlySet<string> = new Set<RoutingReason>(["unhealthy", "not_
 export function useLookAtMissingEngines(): void {
   useEffect(() => {
     for (const { id, added, routing_reason } of getHarnesses())
-      if (added !== false && MENDABLE.has(routing_reason ?? ""))
-        void refreshHarnesses(true, false, { check: id });
+      if (added !== false && MENDABLE.has(routing_reason ?? "")) void lookAt(id);
   }, []);
 }

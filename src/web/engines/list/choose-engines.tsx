@@ -4,9 +4,10 @@ import { useI18n } from "../../i18n/use-i18n";
 import { Button } from "../../ui/button";
 import { MascotIllustration } from "../../ui/mascot/pictures";
 import { addEnginesToAccount } from "../actions/account-actions";
-import { type EngineChoice, useEngineChoice, useEnginesLoading } from "../actions/choice";
+import { type EngineChoice, useEngineChoice } from "../actions/choice";
 import { runEngineAction } from "../actions/run-action";
 import { type RefreshHarnesses, refreshHarnesses } from "../apps/harness-refresher";
+import { useEngineLooks } from "../apps/watch";
 import { type EngineStatusRow, isEngineReady } from "../status/rows";
 import { useEngineSetup } from "../status/use-rows";
 import { ENGINE_SETUP_COPY } from "../status/words";
@@ -23,7 +24,7 @@ export function ChooseEngines({ refresh = refreshHarnesses, onContinue }: Choose
   const { text } = useI18n();
   const { rows, phase, choosable } = useEngineSetup();
   const choice = useEngineChoice(choosable, "setup");
-  useEnginesLoading(refresh);
+  useEngineLooks("", refresh);
   const copy = ENGINE_SETUP_COPY[phase];
   return (
     <main className="flex w-measure-narrow max-w-full flex-col gap-space-20">

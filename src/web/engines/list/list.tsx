@@ -1,5 +1,5 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import { type ReactNode, useEffect } from "react";
+import type { ReactNode } from "react";
 import { featureOff } from "../../device/bridge";
 import { useI18n } from "../../i18n/use-i18n";
 import { useDisabledModels, useModelCatalogues } from "../../stores/models";
@@ -8,10 +8,10 @@ import { useWaitedLong } from "../../ui/waits";
 import type { PendingEngine } from "../actions/account-actions";
 import { useEngineLoginOutputs } from "../actions/login-follow";
 import {
-  pollEngineChecks,
   useEngineInstallMethods,
   useEngineInstallProgress,
   useEngineNotices,
+  useInstallsElsewhere,
 } from "../actions/operations";
 import { engineSignInPrompt } from "../actions/sign-in-output";
 import { engineSetupOn } from "../apps/account";
@@ -49,14 +49,7 @@ export function EngineList(props: EngineListProps) {
   const { byHarness } = useModelCatalogues();
   const disabledModels = useDisabledModels();
   const setupOn = engineSetupOn();
-
-  // An install may end outside Mivo.
-  const toFind = rows.filter(({ id, status }) => {
-    const isMissing = status === "notInstalled" || status === "unchecked";
-    return status === "finishing" || (steps.get(id) === "browser" && isMissing);
-  });
-  const idsToFind = toFind.map(({ id }) => id).join("\n");
-  useEffect(() => pollEngineChecks(idsToFind), [idsToFind]);
+  useInstallsElsewhere(rows);
 
   const views = rows.map((row) =>
     rowView(row, {

@@ -66,7 +66,7 @@ export function rowView(given: EngineStatusRow, context: RowContext): RowView {
   const row = mode === "add" ? notAddedAsLoggedOut(given) : given;
   const busy =
     checking || row.checking === true || row.status === "loading" || context.pending === "checking";
-  const note = engineInstallNote(row, step, notice === "checkedNotFound");
+  const note = engineInstallNote(row, step, notice);
   return {
     row,
     // The note then says the same, and more.
@@ -74,10 +74,7 @@ export function rowView(given: EngineStatusRow, context: RowContext): RowView {
     tone: engineTone(row),
     icon: mode === "setup" || (row.id === "antigravity" && row.waiting) ? engineIcon(row) : null,
     guide: mode !== "engines" && needsLogin(row) && row.signInGuide !== undefined,
-    note:
-      note === "engines.install.browser" && notice === "downloadFailed"
-        ? "engines.install.browserDownloadFailed"
-        : note,
+    note,
     badge:
       mode === "setup" && row.status !== "loading"
         ? null
@@ -130,8 +127,7 @@ function buttonOf(row: EngineStatusRow, isLeftToPerson: boolean, context: RowCon
     const busy = pending !== undefined;
     return { action: "add", label: "engines.action.add", variant: "secondary", busy };
   }
-  const wanted = engineRowAction(row);
-  const action = wanted === "install" && isLeftToPerson ? "checkAgain" : wanted;
+  const action = engineRowAction(row, isLeftToPerson);
   if (action === null || (mode === "add" && row.status === "policyBlocked")) return null;
   if (!setupOn && action !== "checkAgain") return null;
   const isRetry = action === "install" && (notice === "installFailed" || typeof notice === "object");

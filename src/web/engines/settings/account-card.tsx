@@ -16,7 +16,8 @@ interface EngineAccountCardProps {
   readonly signedIn: boolean;
   /** What the app says while nobody is signed in. */
   readonly signedOutLabel: string;
-  readonly guide: ReactNode;
+  /** What the person has to know besides. */
+  readonly hint: ReactNode;
   /** Something else changes what the app works with. */
   readonly busy: boolean;
   readonly renderAction: (disabled: boolean) => ReactNode;
@@ -58,7 +59,7 @@ export function EngineAccountCard(props: EngineAccountCardProps) {
   return (
     <>
       <SignInRow app={app} value={signedIn ? identity : props.signedOutLabel}>
-        {props.guide}
+        {props.hint}
       </SignInRow>
       {props.renderAction(isRemoving)}
       {props.renderSelection(isRemoving)}

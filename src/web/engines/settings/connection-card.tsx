@@ -6,12 +6,18 @@ import { useI18n } from "../../i18n/use-i18n";
 import { useRuntimeClient } from "../../stores/current-runtime";
 import { Button } from "../../ui/button";
 import { Switch } from "../../ui/switch";
+import { useEngineInstallMethods, useEngineNotices, useInstallsElsewhere } from "../actions/operations";
 import { runEngineAction } from "../actions/run-action";
 import { engineSetupOn } from "../apps/account";
 import { BrowserExtensions, BrowsersSetting } from "../browsers";
 import { type EngineAction, type EngineStatusRow, engineRowAction, isEngineReady } from "../status/rows";
 import { SignInGuide } from "../status/sign-in-guide";
-import { ENGINE_ACTION_KEYS, ENGINE_STATUS_KEYS, engineDetailStatus } from "../status/words";
+import {
+  ENGINE_ACTION_KEYS,
+  ENGINE_STATUS_KEYS,
+  engineDetailStatus,
+  engineInstallNote,
+} from "../status/words";
 import { EngineAccountCard } from "./account-card";
 import type { EngineAccount } from "./engine-account";
 import { OpenCodeProvidersPanel } from "./providers-panel";
@@ -39,13 +45,25 @@ export function EngineConnectionCard(props: EngineConnectionCardProps) {
   const client = useRuntimeClient();
   const [isProviderBusy, setIsProviderBusy] = useState(false);
   const { id, name, status } = row;
-  const action = engineRowAction(row);
+  const step = useEngineInstallMethods().get(id);
+  const note = engineInstallNote(row, step, useEngineNotices().get(id));
+  useInstallsElsewhere([row]);
+  const action = engineRowAction(row, note !== null && step === "browser");
   const signedIn = isEngineReady(row);
   const statusText =
     status === "loggedOut" || status === "notInstalled"
       ? text(ENGINE_STATUS_KEYS[status])
       : text(engineDetailStatus(row), { engine: name });
-  const guide = status === "loggedOut" && !row.waiting && <SignInGuide row={row} />;
+  const hint = (
+    <>
+      {note && (
+        <p role="status" className="text-pretty text-secondary text-small">
+          {text(note, { engine: name })}
+        </p>
+      )}
+      {status === "loggedOut" && !row.waiting && <SignInGuide row={row} />}
+    </>
+  );
   const renderAction = (disabled: boolean) =>
     action && (action === "checkAgain" || engineSetupOn()) ? (
       <ActionButton row={row} action={action} disabled={disabled} />
@@ -72,7 +90,7 @@ export function EngineConnectionCard(props: EngineConnectionCardProps) {
           account={account}
           signedIn={signedIn}
           signedOutLabel={statusText}
-          guide={guide}
+          hint={hint}
           busy={isProviderBusy || row.waiting}
           renderAction={renderAction}
           renderSelection={renderSelection}
@@ -85,7 +103,7 @@ export function EngineConnectionCard(props: EngineConnectionCardProps) {
             app={name}
             value={signedIn ? text("engines.card.signedIn") : status === "loading" ? null : statusText}
           >
-            {guide}
+            {hint}
           </SignInRow>
           {renderAction(false)}
           {renderSelection(false)}

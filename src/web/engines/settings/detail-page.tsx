@@ -12,6 +12,7 @@ import { Breadcrumbs, useCompactHeader } from "../../ui/page-chrome";
 import { BelowTitleBar } from "../../window/chrome";
 import { useEngineSettings } from "../actions/choice";
 import { useEngineRemoval } from "../apps/removals";
+import { useEngineLooks } from "../apps/watch";
 import { EngineIconTile } from "../list/icon";
 import { ModelCatalogue } from "../models/catalogue";
 import { useModelEntries } from "../models/entries";
@@ -42,6 +43,7 @@ function EngineDetailRoute({ engine, narrow }: EngineDetailRouteProps) {
   const account = useEngineAccount(engine);
   const isBeingRemoved = useEngineRemoval(account?.scope ?? null, engine);
   const { rows, ...selection } = useEngineSettings();
+  useEngineLooks(engine);
   const row = rows.find(({ id }) => id === engine);
   const isGone = account !== null && row?.added === false && !isBeingRemoved;
   useEffect(() => {

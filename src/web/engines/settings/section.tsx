@@ -6,7 +6,7 @@ import { Icon } from "../../ui/icon";
 import { SettingsDialog } from "../../ui/settings-dialog";
 import { type EngineActions, useEngineActions } from "../actions/account-actions";
 import { chooseAddedEngine, useEngineSettings } from "../actions/choice";
-import { refreshHarnesses } from "../apps/harness-refresher";
+import { useEngineLooks } from "../apps/watch";
 import { EngineIcon } from "../list/icon";
 import { EngineList, SlowCheckNotes } from "../list/list";
 import type { EngineStatusRow } from "../status/rows";
@@ -24,7 +24,7 @@ export function EnginesSettings() {
   const [offered, setOffered] = useState<ReadonlySet<EngineId> | null>(null);
   /** The apps that were installed in the dialog, each with what that offered. */
   const installs = useRef(new Map<EngineId, ReadonlySet<EngineId> | null>());
-  useEffect(() => void refreshHarnesses(true, true), []);
+  useEngineLooks("");
   // An app may be added only after the person has closed the dialog and opened it again.
   const finishAdding = (engine: EngineId, opened: ReadonlySet<EngineId> | null) => {
     setOffered((current) => (current === opened ? null : current));

@@ -44,6 +44,12 @@ it.each<[string, EngineStatusRow, EngineStatusRow["status"], ReturnType<typeof e
     "checkAgain",
   ],
   [
+    "failing without a sign-in of its own",
+    rowOf("opencode", { logged_in: null, health: "unhealthy" }),
+    "unchecked",
+    "checkAgain",
+  ],
+  [
     "its sessions miss a sign-in",
     rowOf("codex", {}, { needingLogin: new Set(["codex"]) }),
     "loggedOut",

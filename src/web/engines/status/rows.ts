@@ -117,9 +117,9 @@ function installStatus(harness: Harness | undefined, loading: boolean): EngineSt
   return isSilentOnLogin(harness) ? "unchecked" : null;
 }
 
-/** Who is signed in to an app that fails at everything, nobody can tell; OpenCode works without. */
-const isSilentOnLogin = ({ id, health, logged_in }: Harness): boolean =>
-  id !== "opencode" && health === "unhealthy" && logged_in === null;
+/** Who is signed in to an app that fails at everything, nobody can tell. */
+const isSilentOnLogin = ({ health, logged_in }: Harness): boolean =>
+  health === "unhealthy" && logged_in === null;
 
 /** OpenCode may not know of a sign-in of its own: it has one for each provider. */
 const isEngineLoggedIn = (id: EngineId, harness: Harness | undefined): boolean =>
@@ -189,8 +189,11 @@ export type EngineAction = "install" | "logIn" | "openBrowser" | "checkAgain";
 export const signInActionOf = (app: Pick<EngineStatusRow, "id">): "logIn" | "checkAgain" =>
   isVibeEngine(app) ? "checkAgain" : "logIn";
 
-/** What the person can do about the app; null where there is nothing to do, or nothing but to wait. */
-export function engineRowAction(row: EngineStatusRow): EngineAction | null {
+/**
+ * What the person can do about the app; null where there is nothing to do, or nothing but to wait. Where its maker's page is
+ * open for them, the installation is theirs.
+ */
+export function engineRowAction(row: EngineStatusRow, isInstalledByPerson = false): EngineAction | null {
   const { status, waiting } = row;
   switch (status) {
     case "loading":
@@ -208,7 +211,7 @@ export function engineRowAction(row: EngineStatusRow): EngineAction | null {
       return "checkAgain";
     case "notInstalled":
     case "unconnected":
-      return "install";
+      return isInstalledByPerson ? "checkAgain" : "install";
     case "loggedOut":
       return signInActionOf(row);
     default:

@@ -3,6 +3,7 @@ import { engineDocsUrl } from "@mivo/shared/engines/docs";
 import type { Locale } from "@mivo/shared/i18n/locales";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import type { StatusTone } from "../../ui/badge";
+import type { EngineNotice } from "../actions/operations";
 import {
   type EngineAction,
   type EngineSetupPhase,
@@ -109,11 +110,12 @@ export function allModelsOff(
 export function engineInstallNote(
   { status }: EngineStatusRow,
   step: InstallStep | undefined,
-  checkedNotFound: boolean,
+  notice: EngineNotice | undefined,
 ): Extract<MessageKey, `engines.install.${string}`> | null {
   if (step === "browser") {
     if (status !== "notInstalled" && status !== "unchecked") return null;
-    return checkedNotFound ? "engines.install.checkedNotFound" : "engines.install.browser";
+    if (notice === "checkedNotFound") return "engines.install.checkedNotFound";
+    return notice === "downloadFailed" ? "engines.install.browserDownloadFailed" : "engines.install.browser";
   }
   return step && status === "installing" ? `engines.install.${step}` : null;
 }
