@@ -174,6 +174,7 @@ const refused: Cases = [
   ["secret", "cd src; for f in *; do (cd ../secret; echo > $f); done"],
   ["secret", "cp src/a.ts ../away/../secret/"],
   ["secret", "cd drafts; find */ -type f -exec cat {} +"],
+  ["secret", "mkdir -p new/secret; cp -r new/* ."],
 ];
 
 /** Nobody can tell from these lines whether they do what the limit forbids. */
@@ -278,6 +279,17 @@ const asked: Cases = [
   ["secret", "ls -d */; du -sh *; grep x *"],
   ["delete", ": > drafts/source"],
   ["delete", "sort src/a.ts > src/a.ts"],
+  ["delete", "test a > src/a.ts"],
+  // What zsh makes of them.
+  ["secret", "x=asecret/key.txt; cat $x[2,-1]"],
+  ["secret", 'x=asecret/key.txt; cat "$x:s/a//"'],
+  ["secret", "x=secret/key.txt; cat $~x"],
+  ["secret", `x=a; : \${x::=secret/key.txt}; cat $x`],
+  ["secret", "functions[ls]='cat secret/key.txt'; ls"],
+  ["secret", "NULLCMD=./read.sh; > new.txt"],
+  ["secret", "cp -a drafts new; touch new/shortcut/../secret/new.txt"],
+  ["secret", "cp -r src new; cp new/* ."],
+  ["secret", "cd drafts; find . -type f -exec cp --parents {} .. \\;"],
 ];
 
 const harmless: Cases = [

@@ -87,7 +87,12 @@ function runOnFiles(program: FileProgram, args: Arguments, place: Place): void {
   if (isLast && isFewer) for (const path of paths.slice(1)) touch(place, "edit", path, { isPartly: true });
   if (last && target !== undefined)
     for (const path of paths) {
-      const into = land(...landing(path, target, given), isDeep, place);
+      const isEach = path !== null && isFound(path, place);
+      const into = land(
+        ...(isEach ? ([path, target] as const) : landing(path, target, given)),
+        isDeep,
+        place,
+      );
       if (among(given, program.replaces)) replace(into, place);
       else if (path === "/dev/null") replace(into, place, true);
       // Such a word may also be an option.

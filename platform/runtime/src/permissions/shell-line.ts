@@ -1,7 +1,7 @@
 import { type Effects, noEffects, type Touch } from "./effects";
 import { readPowerShellLine } from "./powershell-line";
 import { runProgram } from "./program-effects";
-import { isOfProcess } from "./real-path";
+import { isOfProcess, isThere } from "./real-path";
 import { NO_INPUT, type Place } from "./shell-place";
 import { readLine, TooMuch } from "./shell-run";
 import { createVariables } from "./variables";
@@ -39,6 +39,7 @@ function readWith(
     input: NO_INPUT,
     found: null,
     linked: [],
+    filled: [],
     variables: createVariables(environment, spoil),
     step(count = 1) {
       steps += count;
@@ -58,6 +59,12 @@ function readWith(
   const linked = place.linked.map((path) =>
     path === null || ["/cwd", "/self/cwd"].some((name) => isOfProcess(path + name)) ? null : path,
   );
+  // Behind a link that is yet to be made ".." is another folder.
+  const isAbove = ({ path }: Touch) =>
+    path
+      ?.split("/")
+      .some((name, at, names) => name === ".." && !isThere(names.slice(0, at).join("/") || "/"));
+  if (linked.length > 0 && effects.touches.some(isAbove)) spoil();
   for (const act of new Set(effects.touches.map((touch) => touch.act)))
     for (const path of linked)
       effects.touches.push(path === null ? { act, path } : { act, path, isDeep: true, isPartly: true });

@@ -1,4 +1,5 @@
 import { dirname } from "node:path";
+import { LISTS_OF_ZSH } from "@mivo/shared/tools/shell-variables";
 import {
   type Assignment,
   type Command,
@@ -14,7 +15,11 @@ import { textsOf, wordsOf } from "./shell-words";
 import { ANY, DIGITS, isKnown } from "./variables";
 
 /** Commands that leave a file empty to which they write. */
-const SILENT = /^(?:(?::|true)(?: .*)?|cat \/dev\/null|echo -n|printf )?$/s;
+const SILENT =
+  /^(?:(?::|true|false|test|\[|cd|exec|sleep|wait|touch|mkdir|cp|mv|rm|ln|chmod)(?: .*)?|cat \/dev\/null|(?:echo -n|printf) ?)?$/s;
+
+/** To zsh there is a variable behind it. */
+const ODD_VARIABLE = /(?:^|[^\\])(?:\\\\)*\$[~^=+]/;
 
 /** What the shell works out and puts in its place. */
 const FILLS_IN = /^(?:(?:Simple|Parameter|Command|Arithmetic)Expansion|ArithmeticCommand)$/;
@@ -29,8 +34,8 @@ function mayReachOut(path: string): boolean {
 
 /** Takes in the parts of commands: their words, settings and redirections. `aside` runs what stands within them. */
 export function createParts(place: Place, aside: (node: SyntaxNode) => void) {
-  const { effects, variables, environment } = place;
-  const known = () => ({ variables, environment, folders: place.folders });
+  const { effects, variables } = place;
+  const known = () => ({ ...place, touches: effects.touches });
   const wordsFor = (word: Word): Arguments => wordsOf(word, known()).flat();
 
   /** Runs what stands within words, and looks for what else may happen while they are worked out. */
@@ -40,6 +45,8 @@ export function createParts(place: Place, aside: (node: SyntaxNode) => void) {
       effects.isFilledIn = true;
     // To zsh there may be code in it.
     if (node.type === "ExtendedGlob") spoil(place);
+    const isPlain = node.type === "Literal" || (node.type === "Word" && !node.parts);
+    if (isPlain && ODD_VARIABLE.test(node.text)) spoil(place);
     if (node.type === "CommandExpansion" || node.type === "ProcessSubstitution") {
       if (node.script) aside(node.script);
       else spoil(place);
@@ -68,6 +75,9 @@ export function createParts(place: Place, aside: (node: SyntaxNode) => void) {
       // Other shells know more, such as ways to run what a variable holds.
       if (!/^(?:\w+|[@*#?$!-])$/.test(parameter) || /^(?:Transform|Unknown)$/.test(operation?.type ?? ""))
         spoil(place);
+      // Zsh gives it that value.
+      if (operation?.type === "Slice" && operation.length?.text.startsWith("=")) spoil(place);
+      if (index && operation?.type === "Default") fillList(parameter);
       if (operation?.type === "Slice")
         for (const part of [operation.offset, operation.length])
           if (part && !variables.isNumber(part.text)) spoil(place);
@@ -75,6 +85,10 @@ export function createParts(place: Place, aside: (node: SyntaxNode) => void) {
         variables.give(parameter, textsOf(operation.operand, known()), true);
     }
     forEachChild(node, look);
+  }
+
+  function fillList(name: string): void {
+    if (LISTS_OF_ZSH.test(name)) spoil(place);
   }
 
   /** From now on it holds a number. */
@@ -122,6 +136,7 @@ export function createParts(place: Place, aside: (node: SyntaxNode) => void) {
     look(assignment);
     const places =
       value.type === "ArrayValue" ? value.elements.map(({ text }) => /^\[(.*?)\]\+?=/s.exec(text)) : [];
+    if (index || value.type === "ArrayValue") fillList(name);
     for (const at of [index?.text, ...places.map((found) => found?.[1])])
       if (at !== undefined && !variables.isNumber(at)) spoil(place);
     const texts = value.type === "Word" && !append && !index ? textsOf(value, known()) : [ANY];

@@ -1,9 +1,11 @@
-import { basename, isAbsolute } from "node:path";
+import { basename, dirname, isAbsolute, normalize, relative, resolve } from "node:path";
 import type { Word, WordPart } from "unbash";
-import { findByPattern } from "./patterns";
-import { isOfProcess } from "./real-path";
-import type { Arguments } from "./shell-place";
-import { ANY, DIGITS, isKnown, type Variables } from "./variables";
+import { isWithin } from "../folders/work-folders";
+import type { Touch } from "./effects";
+import { findByPattern, patternToRegExp } from "./patterns";
+import { isOfProcess, isThere } from "./real-path";
+import type { Arguments, Place } from "./shell-place";
+import { ANY, DIGITS, isKnown } from "./variables";
 
 const MAX_TEXTS = 500;
 /** Of a text that is put together; what is written out may be longer. */
@@ -12,11 +14,9 @@ const MAX_LENGTH = 100_000;
 const MAX_CUT = 500;
 const UNKNOWN: readonly Arguments[] = [[null]];
 
-interface Known {
-  readonly variables: Variables;
-  readonly environment: Readonly<Record<string, string | undefined>>;
-  /** Every folder in which the command may run. */
-  readonly folders: readonly string[];
+interface Known extends Pick<Place, "variables" | "environment" | "folders" | "filled" | "step"> {
+  /** What the line has done so far. */
+  readonly touches: readonly Touch[];
 }
 
 /** Works out without running anything which texts a word may stand for. Patterns of file names stay as they are. */
@@ -31,10 +31,14 @@ export function textsOf(word: Word, known: Known): readonly string[] {
   return texts.map((text) => HOME + text.slice(1));
 }
 
+/** Behind a variable zsh takes this for a part of it, or for what to make of it: "$name[2,-1]", "$name:h". */
+const GOES_ON = /^(?::[a-z&]|\[)/i;
+
 function joined(parts: readonly WordPart[], known: Known): readonly string[] {
   let texts: readonly string[] = [""];
-  for (const part of parts) {
-    const next = textsOfPart(part, known);
+  for (const [at, part] of parts.entries()) {
+    const isOther = part.type === "SimpleExpansion" && GOES_ON.test(parts[at + 1]?.text ?? "");
+    const next = isOther ? [ANY] : textsOfPart(part, known);
     if (texts.length * next.length > MAX_TEXTS) return [ANY];
     texts = texts.flatMap((text) => next.map((more) => text + more));
     if (texts.some((text) => text.length > MAX_LENGTH)) return [ANY];
@@ -148,13 +152,33 @@ export function wordsOf(word: Word, known: Known): readonly Arguments[] {
   return rows;
 }
 
+/** What the line itself has put there, which a pattern finds by then. */
+function madeFor(pattern: string, folder: string, { touches, step }: Known): readonly string[] {
+  const made = touches.filter(({ act }) => act === "edit");
+  if (made.length === 0) return [];
+  step(made.length);
+  const fits = patternToRegExp(normalize(pattern).replace(/\/$/, ""));
+  const isHidden = (path: string) => basename(path).startsWith(".") && !basename(pattern).startsWith(".");
+  const found = new Set<string>();
+  for (const { path } of made)
+    for (let place = resolve(path ?? folder); !isThere(place); place = dirname(place)) {
+      const name = isAbsolute(pattern) ? place : relative(folder, place);
+      if (fits.test(name) && !isHidden(name)) found.add(isAbsolute(pattern) ? name : `${folder}/${name}`);
+    }
+  return [...found];
+}
+
 /** The words for a pattern, in each folder and order in which they may come. */
-function filesFor(pattern: string, { folders, variables }: Known): readonly Arguments[] {
+function filesFor(pattern: string, known: Known): readonly Arguments[] {
+  const { folders, variables, filled } = known;
   // It may stand for folders within folders, or for letters that are not looked up here.
   if (!isKnown(pattern) || /\*\*|\[[^\]]*[[\\]|\[\^/.test(pattern)) return UNKNOWN;
   const rows: Arguments[] = [];
   for (const folder of folders) {
-    const found = findByPattern(pattern, folder);
+    const start = resolve(folder, /^(?:[^*?[/]*\/)*/.exec(pattern)?.[0] ?? "");
+    if (filled.some((path) => isWithin(path, start) || isWithin(start, path))) return UNKNOWN;
+    const before = findByPattern(pattern, folder);
+    const found = before && [...before, ...madeFor(pattern, folder, known)];
     // A file may have the name of an option, and what stands there for a process is another for each.
     const isOdd = (path: string) =>
       (!pattern.includes("/") && basename(path).startsWith("-")) || isOfProcess(path);
