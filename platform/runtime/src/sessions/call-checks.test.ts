@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
+import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
 import { afterAll, expect, it, vi } from "vitest";
 import { createCallChecks } from "./call-checks";
 
@@ -48,6 +49,47 @@ it("takes a yes under a limit for that call alone, not for a later one with the 
   forJudge.mockResolvedValue([]);
   // Null leaves it to the chat's mode, in which the person is asked.
   expect(await push("second")).toEqual({ reason: null, answer: null });
+});
+
+it("takes a yes for the call that was shown, not for what has become of it", async () => {
+  const { checks, askPermission } = underLimit(["git push"]);
+  const ask = (id: string, input: { readonly command: string }) =>
+    checks.asked({ tool: "Bash", input: input.command, description: null, kind: null }, { id, input });
+  await checks.hooked({ id: "push", tool: "Bash", input: { command: "git push", timeout: 9 }, cwd });
+  // An app may put the same call in other words.
+  expect([await ask("push", { command: "git push" }), askPermission.mock.calls.length]).toEqual(["allow", 1]);
+  askPermission.mockResolvedValue("deny");
+  expect(await ask("push", { command: "git push --force" })).toBe("deny");
+});
+
+it("keeps to a limit that was set while the person was asked", async () => {
+  const { checks, limit, forJudge, askPermission } = underLimit(["git push"]);
+  askPermission.mockImplementation(async () => {
+    forJudge.mockResolvedValue([{ ...limit, mode: "enforced" }]);
+    return "allow";
+  });
+  const push = { id: "push", tool: "Bash", input: { command: "git push" }, cwd };
+  expect(await checks.hooked(push)).toBe(limit.text);
+});
+
+it("takes a yes to a line outside the fence once, and in the same turn", async () => {
+  const { checks, askPermission, turn, begin } = underLimit([]);
+  const command = "cp tool ~/.local/bin";
+  const call = { id: null, tool: `mcp__${RUNTIME_SERVER}__run_outside`, input: { command }, cwd };
+  const runs = async () => [await checks.outside(command), askPermission.mock.calls.length];
+  await checks.hooked(call);
+  expect([await runs(), await runs()]).toEqual([
+    [null, 1],
+    [null, 2],
+  ]);
+  await checks.hooked(call);
+  turn.mockReturnValue(begin());
+  expect(await runs()).toEqual([null, 4]);
+  // Of two answers to the same line the later one counts.
+  await checks.hooked(call);
+  askPermission.mockResolvedValue("deny");
+  await checks.hooked(call);
+  expect(await runs()).toEqual([expect.any(String), 7]);
 });
 
 it("takes a yes to a step on the person's screen for the turn, as long as the limits stay the same", async () => {

@@ -1,4 +1,5 @@
 import { dirname, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { quoteForShell } from "@mivo/node/shell-quote";
 import type { PermissionKind } from "@mivo/shared/records/hard-limit";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
@@ -85,15 +86,22 @@ const KEPT_FOLDERS = 16;
 export function createCallChecks(id: string, ports: CallCheckPorts) {
   const { context, store, record, row } = ports;
   /** What the person said to a call: the AI app may ask about the same one by itself. */
-  const answers = new Map<string, PermissionDecision>();
+  const answers = new Map<string, { readonly decision: PermissionDecision; readonly input: unknown }>();
 
   /** The tools of the calls under way, as the AI app tells of them. */
   const told = new Map<string, string>();
 
   function remember(call: HookedCall, decision: PermissionDecision): void {
-    for (const key of keysOf(call)) answers.set(key, decision);
+    for (const key of keysOf(call)) answers.set(key, { decision, input: call.input });
     for (const oldest of answers.keys()) if (answers.size > KEPT_ANSWERS) answers.delete(oldest);
   }
+
+  /** A yes counts for the call that was shown, and not for what has become of it since. */
+  const answerTo = (call: Pick<HookedCall, "id" | "input">): PermissionDecision | undefined =>
+    keysOf(call)
+      .map((key) => answers.get(key))
+      .find((given) => given && (given.decision !== "allow" || isSameCall(given.input, call.input)))
+      ?.decision;
 
   function servedBy(tool: string) {
     const known = serverToolIn(tool, [RUNTIME_SERVER, ...ports.servers()]);
@@ -174,13 +182,24 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       row().mode,
       "limit",
     );
-    if (decision === "allow") runs(verdict.folders);
+    if (decision === "allow") {
+      // Meanwhile limits may have been set, and files been changed.
+      const { verdict: now } = await judgeCall(call);
+      if (now.type === "refuse") return refuse(now.reason, now.limit);
+      runs(verdict.folders);
+    }
     if (isOnScreen && decision === "allow") screenYes = { turn, limits };
     return { decision, reason: decision === "deny" ? DENIED : UNASKED };
   }
 
-  /** The lines that the person has said yes to and that have not run yet. */
-  const outsideYes = new Set<string>();
+  /** The lines that the person has said yes to and that have not run yet, with the turns for which that counts. */
+  const outsideYes = new Map<string, AskingTurn | null>();
+
+  function takeOutsideYes(command: string): boolean {
+    const turn = outsideYes.get(command);
+    outsideYes.delete(command);
+    return turn !== undefined && turn === ports.turn();
+  }
 
   /** Why a line may not run where it can change all of the person's home; null once they have said yes to just that. */
   async function askOutside(command: string): Promise<string | null> {
@@ -244,7 +263,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   /** Why a line may not run, or null. The app may have found nothing in it to ask about. */
   async function startLine({ id, tool, input }: HookedCall): Promise<string | null> {
     const { mode, cwd } = row();
-    const isAsked = id !== null && (askedFor.delete(id) || answers.get(id) === "allow");
+    const isAsked = id !== null && (askedFor.delete(id) || answerTo({ id, input }) === "allow");
     const { isOpaque, touches, hosts } = effectsOf(
       { tool, input, cwd, visited, served: null },
       context.environment,
@@ -282,8 +301,9 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
         const { command } = (call.input ?? {}) as { readonly command?: unknown };
         // The Runtime's own tools look after the person's rules themselves. No app waits long for their end.
         if (served.name !== coworkerTools.run_outside.name || typeof command !== "string") return null;
+        outsideYes.delete(command);
         const reason = await askOutside(command);
-        if (reason === null) outsideYes.add(command);
+        if (reason === null) outsideYes.set(command, ports.turn());
         return reason;
       }
       const { otherNames = {}, fields = {} }: AiApp = AI_APPS[EngineIdSchema.parse(row().harness_id)];
@@ -311,7 +331,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
 
     /** Why a line may not run outside the fence, or null. */
     outside: async (command: string): Promise<string | null> =>
-      outsideYes.delete(command) ? null : askOutside(command),
+      takeOutsideYes(command) ? null : askOutside(command),
 
     /**
      * Why a program may not run that was started by whatever ran before, or null. The person was asked about that one, so
@@ -346,11 +366,20 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       const call = { id: callId, tool: question.tool, input, cwd: row().cwd };
       askedFor.add(callId);
       for (const oldest of askedFor) if (askedFor.size > KEPT_ANSWERS) askedFor.delete(oldest);
-      const known = keysOf(call).map((key) => answers.get(key));
-      const answer = known.find((given) => given !== undefined) ?? (await check(call, question))?.decision;
+      const answer = answerTo(call) ?? (await check(call, question))?.decision;
       return answer ?? (isUsual(call.tool, input) ? "allow" : null);
     },
   };
+}
+
+/** An app may tell more of a call in one place than in the other. */
+function isSameCall(one: unknown, other: unknown): boolean {
+  const isObject = (input: unknown) => typeof input === "object" && input !== null;
+  if (!isObject(one) || !isObject(other)) return isObject(one) !== isObject(other) || one === other;
+  const told = new Map(Object.entries(other as object));
+  return Object.entries(one as object).every(
+    ([name, value]) => !told.has(name) || isDeepStrictEqual(told.get(name), value),
+  );
 }
 
 /** Not every app names a call, or calls its tool the same in both places. */
