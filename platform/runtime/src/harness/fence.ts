@@ -14,8 +14,8 @@ const PROBE_MS = 15_000;
 /** The history of a large repository may take longer; then more is asked. */
 const GIT_MS = 5000;
 
-/** How a fence shows what lies at a path: as it is, or only to be read. */
-export type Mount = readonly [how: "--bind" | "--ro-bind", path: string];
+/** How a fence shows what lies at a path: as it is, only to be read, or an empty folder of its own in its place. */
+export type Mount = readonly [how: "--bind" | "--ro-bind" | "--tmpfs", path: string];
 
 /**
  * What AI apps need of the Runtime folder; nothing else of Mivo's own can be seen. They only read the programs that they
@@ -210,7 +210,7 @@ function wordsAround(
     own,
     ...shared.flatMap(mounted),
     // An AI app of Mivo's own obeys what lies there, whichever coworker it works for.
-    ...home.filter(([how, path]) => how === "--ro-bind" && isShared(path)).flatMap(mounted),
+    ...home.filter(([how, path]) => how !== "--bind" && isShared(path)).flatMap(mounted),
     ...works.filter(isShared).flatMap(inPlace),
     "--remount-ro",
     own,
@@ -228,7 +228,8 @@ function wordsAround(
 const isClosedBy = (mounts: readonly Mount[], path: string): boolean =>
   mounts.findLast(([, folder]) => isWithin(folder, path))?.[0] === "--ro-bind";
 
-const mounted = ([how, path]: Mount) => [how, path, path];
+const mounted = ([how, path]: Mount) =>
+  how === "--tmpfs" ? ["--perms", "0700", how, path] : [how, path, path];
 /** A folder that is mounted in its own place cannot be moved away with all that is fenced in it. */
 const inPlace = (path: string) => mounted(["--bind", path]);
 

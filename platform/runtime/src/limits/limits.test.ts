@@ -289,7 +289,9 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
     const memory = ".claude/projects/-elsewhere/memory/MEMORY.md";
     const installed = [
       ...[".nvm/nvm.sh", ".cache/prompt-ada.zsh", ".config/shell/a.sh"],
-      ...[".local/share/own/versions/own", memory],
+      ...[".local/share/own/versions/own", memory, ".cache/copilot/pkg/linux-x64/1.0.0/index.js"],
+      // What apps run with every command, also where the person uses them.
+      ...[".claude/shell-snapshots/a.sh", ".codex/tmp/arg0/apply_patch"],
     ];
     for (const file of installed) {
       mkdirSync(dirname(join(home, file)), { recursive: true });
@@ -321,6 +323,7 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
       // What AI apps obey, whoever they work for.
       ...[".claude/settings.json", ".claude/CLAUDE.md", ".codex/config.toml"].map((name) => join(home, name)),
       ...["engines/codex/AGENTS.md", "engines/opencode/x", "looks/CLAUDE.md"].map((name) => join(own, name)),
+      `${own}/engines/codex/tmp/apply_patch`,
       // Whoever can talk to the programs there presses buttons and types in the person's place.
       ...["at-spi", "ibus"].map((name) => `${home}/.cache/${name}/bus`),
     ];

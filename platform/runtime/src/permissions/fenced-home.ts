@@ -6,9 +6,10 @@ import { repositoryTop } from "../folders/repository";
 import { isWithin } from "../folders/work-folders";
 import { type Environment, findCommand } from "../harness/environment";
 import type { Mount } from "../harness/fence";
+import { findByPattern } from "./patterns";
 import { behindLinks, readByShells, wholeOf } from "./programs-in-home";
 import { entriesOf, realPath } from "./real-path";
-import { OBEYED_IN_HOME, whatRunsLater } from "./runs-later";
+import { OBEYED_IN_HOME, RUNS_FROM_CACHE, whatRunsLater } from "./runs-later";
 
 // What runs later, outside every fence, can only be read in one. Much of that lies in the person's home folder itself, or
 // would lie there under a name that is not taken yet. So nothing there changes but what is in its folders.
@@ -114,7 +115,9 @@ function foldersOfApps(home: string, engines: string, environment: Environment, 
       const memories = own.memories === undefined ? [] : memoriesOf(join(folder, own.memories), works);
       for (const path of memories) make(path);
       const names = words(`${own.files} ${own.folders} ${own.found}`).map((one) => join(folder, one));
-      return { folder, memories, obeyed: [...names, ...memories.map(dirname)] };
+      const apart = words(own.apart).map((one) => join(folder, one));
+      for (const path of apart) make(path);
+      return { folder, memories, apart, obeyed: [...names, ...memories.map(dirname)] };
     });
   });
 }
@@ -155,6 +158,9 @@ export function fencedHome(
     ...programs,
     ...further,
     ...mixed.flatMap(({ obeyed }) => obeyed),
+    ...RUNS_FROM_CACHE.flatMap(
+      (pattern) => findByPattern(pattern, environment.XDG_CACHE_HOME || join(home, ".cache")) ?? [],
+    ),
   ]
     .filter((path) => existsSync(path))
     // A link stands for what it leads to.
@@ -174,5 +180,9 @@ export function fencedHome(
     ...[...packages, ...mixed.flatMap(({ memories }) => memories)]
       .filter(isFolder)
       .map((path) => ["--bind", path] as const),
+    ...mixed
+      .flatMap(({ apart }) => apart)
+      .filter(isFolder)
+      .map((path) => ["--tmpfs", realPath(path)] as const),
   ];
 }

@@ -6,7 +6,7 @@ import { realPath } from "./real-path";
 const RUNS_LATER = {
   "AI apps": `.claude .claude.json .claude-plugin .mcp.json .codex .copilot .config/github-copilot .github/hooks
     .github/copilot .github/agents .github/skills .github/extensions .github/lsp.json .cursor .config/cursor .opencode opencode.json
-    opencode.jsonc .config/opencode .antigravity .gemini .agent .agents .vibe .config/vibe`,
+    opencode.jsonc .config/opencode .antigravity .gemini .agent .agents .vibe .config/vibe .cache/copilot/pkg .cache/opencode`,
   shells: `.bashrc .bash_profile .bash_login .bash_logout .bash_aliases .profile .zshrc .zshenv .zprofile .zlogin .zlogout
     .kshrc .envrc .inputrc .config/fish .config/powershell .config/zsh microsoft.powershell_profile.ps1
     .tmux.conf .config/tmux .screenrc .config/starship.toml .config/direnv .local/share/direnv .config/mise .config/kitty
@@ -40,27 +40,32 @@ interface OwnFolder {
   readonly found?: string;
   /** What the app remembers of each folder where it works, and goes by there: a folder below this one for each. */
   readonly memories?: string;
+  /** What the app itself runs from while it works, or acts on: each fence has folders of its own in their place. */
+  readonly apart?: string;
 }
 
 /** What runs later of folders in the person's home to which their programs write all the time. */
 export const OBEYED_IN_HOME: Readonly<Record<string, OwnFolder>> = {
   ".claude": {
     variable: "CLAUDE_CONFIG_DIR",
-    files: "settings.json CLAUDE.md",
+    files: "settings.json CLAUDE.md daemon.json",
     folders: "agents commands hooks plugins rules skills",
-    found: ".claude.json local output-styles",
+    found: ".claude.json local output-styles remote-settings.json",
     memories: "projects",
+    apart: "backups daemon ide jobs session-env sessions shell-snapshots",
   },
   ".codex": {
     variable: "CODEX_HOME",
     files: "config.toml AGENTS.md AGENTS.override.md",
     folders: "hooks plugins prompts rules",
     found: "hooks.json skills",
+    apart: "shell_snapshots tmp",
   },
   ".copilot": {
     variable: "COPILOT_HOME",
     files: "copilot-instructions.md mcp-config.json settings.json",
     folders: "agents hooks installed-plugins instructions skills",
+    apart: "ide",
   },
   ".cursor": { files: "", folders: "commands hooks rules", found: "mcp.json hooks.json extensions" },
   ".gemini": { files: "", folders: "commands hooks extensions", found: "settings.json GEMINI.md" },
@@ -70,6 +75,14 @@ export const OBEYED_IN_HOME: Readonly<Record<string, OwnFolder>> = {
   ".gradle": { files: "", folders: "init.d", found: "init.gradle init.gradle.kts" },
   ".ssh": { files: "config authorized_keys", folders: "", found: "rc environment config.d conf.d" },
 };
+
+/** Programs that apps have unpacked or downloaded among what can be had again, and start from there. */
+export const RUNS_FROM_CACHE = [
+  "copilot/pkg/*/*",
+  "opencode/bin/*",
+  "opencode/packages/*",
+  "opencode/node_modules",
+];
 
 /** Variables by which the person has put such settings elsewhere. */
 const OWN_FOLDERS = [
