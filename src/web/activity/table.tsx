@@ -7,12 +7,12 @@ import { useStableCallback } from "../hooks/stable-callback";
 import { useI18n } from "../i18n/use-i18n";
 import { Button, IconButton } from "../ui/button";
 import { focusElement } from "../ui/focus";
+import { NearRows } from "../ui/near-rows";
 import { useReadOnly } from "../ui/read-only";
 import { ChatRow, SectionRowHeader, TableSection } from "../ui/rows";
 import { archiveGuarded } from "./history";
 import { useKeptTop } from "./kept-choice";
 import type { ActivityChatLine, ActivityTableModel } from "./model";
-import { NearRows } from "./near-rows";
 
 interface ActivityTableProps {
   readonly model: Pick<ActivityTableModel, "lines" | "unarchive">;
@@ -106,7 +106,7 @@ export function ActivityTable(props: ActivityTableProps) {
           )}
           <NearRows
             lines={lines}
-            region={region}
+            list={null}
             draw={(line) =>
               line.kind === "group" ? (
                 <SectionRowHeader key={`group ${line.id}`} label={line.label} />

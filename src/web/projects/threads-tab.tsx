@@ -13,7 +13,8 @@ import { EmptyState } from "../ui/empty-state";
 import { SearchField } from "../ui/field";
 import { Icon } from "../ui/icon";
 import { NavLink } from "../ui/nav-link";
-import { initialOf, LIST_CARD_CLASSES } from "../ui/page-classes";
+import { NearRows } from "../ui/near-rows";
+import { CARD_CLASSES, initialOf } from "../ui/page-classes";
 import { Select } from "../ui/select";
 import { findThreads, THREAD_FILTERS, type ThreadFilter, threadFilterOf } from "./tabs";
 
@@ -77,11 +78,13 @@ export function ProjectThreadsTab({ threads }: ProjectThreadsTabProps) {
           {text("project.channel.empty")}
         </p>
       ) : (
-        <ul aria-label={text("project.channel.threads")} className={`${LIST_CARD_CLASSES} overflow-hidden`}>
-          {shown.map((thread) => (
-            <ProjectThreadRow key={thread.id} thread={thread} now={now} />
-          ))}
-        </ul>
+        <div className={`${CARD_CLASSES} overflow-hidden`}>
+          <NearRows
+            lines={shown}
+            list={text("project.channel.threads")}
+            draw={(thread) => <ProjectThreadRow key={thread.id} thread={thread} now={now} />}
+          />
+        </div>
       )}
     </div>
   );

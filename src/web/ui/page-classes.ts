@@ -4,7 +4,8 @@ export const SCREEN_TITLE_CLASS = "wrap-anywhere m-0 text-balance font-strong te
 export const SCREEN_BODY_CLASS = "wrap-anywhere m-0 max-w-filter-panel text-balance text-secondary";
 
 /** A list whose rows stand in one card. */
-export const LIST_CARD_CLASSES = "divide-y divide-subtle rounded-lg border border-subtle bg-surface";
+export const CARD_CLASSES = "rounded-lg border border-subtle bg-surface";
+export const LIST_CARD_CLASSES = `divide-y divide-subtle ${CARD_CLASSES}`;
 
 /** What stands in a person's or coworker's avatar that has no picture. */
 export function initialOf(name: string): string {
