@@ -109,6 +109,7 @@ export function ActivityScreen({ narrow }: { readonly narrow: boolean }) {
             {isSearching ? (
               <ActivitySearchResults
                 entries={search.entries.filter(({ chat_id }) => parentOfSession(chat_id) === null)}
+                hasMore={search.next !== null}
                 loading={search.phase === "loading"}
                 query={choice.query}
                 records={records}

@@ -18,6 +18,8 @@ import type { ActivityRecords } from "./model";
 
 interface ActivitySearchResultsProps {
   readonly entries: readonly ChatSearchEntry[];
+  /** There are more than these. */
+  readonly hasMore: boolean;
   readonly loading: boolean;
   readonly query: string;
   readonly records: Pick<ActivityRecords, "coworkers" | "projects">;
@@ -28,7 +30,8 @@ const PLACEHOLDERS = ["a", "b", "c", "d"] as const;
 const PLACEHOLDER_WIDTHS = ["w-1/3", "w-3/4", "w-1/4"] as const;
 
 /** The messages that were found, each leading to its place in its chat. */
-export function ActivitySearchResults({ entries, loading, query, records, now }: ActivitySearchResultsProps) {
+export function ActivitySearchResults(props: ActivitySearchResultsProps) {
+  const { entries, hasMore, loading, query, records, now } = props;
   const { text, formatNumber, formatWhen } = useI18n();
   const terms = useMemo(() => searchTerms(query), [query]);
   if (!loading && entries.length === 0)
@@ -40,12 +43,13 @@ export function ActivitySearchResults({ entries, loading, query, records, now }:
   const coworkers = new Map(records.coworkers.map(({ id, name }) => [id, name]));
   const projects = new Map(records.projects.map(({ id, name }) => [id, name]));
   projects.set(PERSONAL_GROUP_ID, text("activity.personal"));
-  const countKey = entries.length === 1 ? "activity.search.count.one" : "activity.search.count.other";
+  const countKey =
+    entries.length === 1 && !hasMore ? "activity.search.count.one" : "activity.search.count.other";
   return (
     <div className="flex flex-col gap-space-12">
       {entries.length > 0 && (
         <p role="status" className="text-secondary text-small">
-          {text(countKey, { count: formatNumber(entries.length) })}
+          {text(countKey, { count: `${formatNumber(entries.length)}${hasMore ? "+" : ""}` })}
         </p>
       )}
       <TableSection label={text("activity.table.label")} messages busy={loading}>
