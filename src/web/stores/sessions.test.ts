@@ -33,13 +33,9 @@ it("takes the statuses of many sessions as one change, and keeps what did not ch
   for (const stop of stops) stop();
 });
 
-it("says whether a session is listed, and remembers why its AI app was chosen", () => {
-  setSessionList([entry("a")]);
+it("remembers why a session's AI app was chosen", () => {
   const routing = { reason: "default" } as unknown as NonNullable<SessionStatus["routing"]>;
-  expect([applySessionStatus(status("a", { routing })), applySessionStatus(status("b", {}))]).toEqual([
-    true,
-    false,
-  ]);
+  applySessionStatus(status("a", { routing }));
   applySessionStatus(status("a", { state: "done" }));
   expect(getSessionStatus("a")).toMatchObject({ state: "done", routing });
 });

@@ -43,11 +43,8 @@ function resetSessions() {
 
 // Statuses
 
-/** Takes a session's newest status; says whether the session is in the list. */
-export function applySessionStatus(status: SessionStatus): boolean {
-  applySessionStatuses([status]);
-  return findSession(status.session_id) !== undefined;
-}
+/** Takes a session's newest status. */
+export const applySessionStatus = (status: SessionStatus): void => applySessionStatuses([status]);
 
 /** Takes the newest statuses of any number of sessions, as one change. */
 export function applySessionStatuses(newest: readonly SessionStatus[]): void {

@@ -7,7 +7,12 @@ import { setCurrentRuntime } from "../stores/current-runtime";
 import { getLiveText } from "../stores/live-text";
 import { getSessionEvents } from "../stores/session-events";
 import { hasPendingInteraction } from "../stores/session-messages";
-import { getSessionStatus, resetSessionStores } from "../stores/sessions";
+import {
+  applySessionStatus,
+  getSessionStatus,
+  resetSessionStores,
+  subscribeSessionStatuses,
+} from "../stores/sessions";
 import { createSessionStreams, type SessionStreams } from "./session-streams";
 
 const SESSION = "ses_0192f3a1-7c4e-7abc-8def-000000000001";
@@ -139,4 +144,28 @@ it("reads a message that a session sent, although its call came long before", as
   );
   await vi.advanceTimersByTimeAsync(300);
   expect(hasPendingInteraction(MESSAGE)).toBe(true);
+});
+
+it("draws thousands of statuses that come at once in few steps, each before what its session says next", async () => {
+  const changes = vi.fn();
+  const stop = subscribeSessionStatuses(changes);
+  const sessions = Array.from({ length: 3000 }, (_, index) => `ses_${index}`);
+  for (const session_id of sessions)
+    streams.onSession({ type: "session", status: status({ session_id, state: "cancelled" }) });
+  streams.onSession({ type: "session", status: status({ state: "done" }) });
+  // The page reads by itself that the session goes on.
+  applySessionStatus(status({ session_id: "ses_7", state: "running" }));
+  await vi.advanceTimersByTimeAsync(100);
+  expect(changes.mock.calls.length).toBeLessThan(5);
+  expect(["ses_2999", "ses_7", SESSION].map((id) => getSessionStatus(id)?.state)).toEqual([
+    "cancelled",
+    "running",
+    "done",
+  ]);
+  stop();
+
+  streams.onSession({ type: "session", status: status({ state: "running" }) });
+  streams.onSession({ type: "session", status: status({ state: "done" }) });
+  streams.onTextDelta(delta(0));
+  expect(getSessionStatus(SESSION)?.state).toBe("done");
 });

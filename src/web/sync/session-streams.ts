@@ -4,9 +4,9 @@ import type { SocketFrame } from "@mivo/shared/runtime/protocol/socket-frames";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { Schedule } from "@mivo/shared/values/schedule";
 import { watchEngineEvents } from "../engines/apps/event-reports";
-import { applySessionStatus } from "../stores/sessions";
+import { findSession } from "../stores/sessions";
 import { isReadOnly } from "../ui/read-only";
-import { createEventBatcher, createTextDeltaBatcher } from "./event-batcher";
+import { createEventBatcher, createStatusBatcher, createTextDeltaBatcher } from "./event-batcher";
 import { createFocusedSession } from "./focused-session";
 import { createSessionFollower, focusedSession } from "./session-follower";
 import { watchSessionMessages } from "./session-messages";
@@ -41,6 +41,7 @@ export type SessionStreams = ReturnType<typeof createSessionStreams>;
 export function createSessionStreams(options: SessionStreamsOptions) {
   const events = createEventBatcher(options.schedule, options.now);
   const deltas = createTextDeltaBatcher(options.schedule);
+  const statuses = createStatusBatcher(options.schedule, options.now);
   const follower = createSessionFollower({ watch: options.watch, unwatch: options.unwatch, onFocus });
   const focused = createFocusedSession({
     follower,
@@ -77,6 +78,7 @@ export function createSessionStreams(options: SessionStreamsOptions) {
     focused,
 
     onEvent(frame: SocketFrame<"event">): void {
+      statuses.flush();
       deltas.flush();
       events.add(frame);
       options.onEvent?.(frame);
@@ -84,6 +86,7 @@ export function createSessionStreams(options: SessionStreamsOptions) {
     },
 
     onTextDelta(frame: SocketFrame<"text_delta">): void {
+      statuses.flush();
       events.flush();
       deltas.add(frame);
     },
@@ -93,11 +96,11 @@ export function createSessionStreams(options: SessionStreamsOptions) {
       events.flush();
       focused.noteChange(status.session_id);
       void options.keepStatus(status);
-      const isListed = applySessionStatus(status);
+      statuses.add(status);
       if (status.failure?.reason === "copilot_mcp_policy_blocked") options.refreshHarnesses();
       follower.follow(status);
       if (options.isLoading()) options.onStatusDuringLoad(status);
-      else if (!isListed) options.onUnlisted(status.session_id);
+      else if (!findSession(status.session_id)) options.onUnlisted(status.session_id);
     },
 
     /** The Runtime's store was replaced. */
@@ -105,11 +108,13 @@ export function createSessionStreams(options: SessionStreamsOptions) {
       focused.resetHistory();
       events.drop();
       deltas.drop();
+      statuses.drop();
     },
 
     stop(): void {
       events.drop();
       deltas.drop();
+      statuses.drop();
       for (const stop of stopWatching) stop();
       follower.stop();
     },
