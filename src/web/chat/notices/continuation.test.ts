@@ -61,6 +61,11 @@ it.each<[string, Partial<ChatContinuationState>, object | null]>([
     },
   ],
   [
+    "a folder that has to be chosen again",
+    { error: { code: "cwd_not_allowed", message: "" } },
+    { detail: "errors.command.cwd_not_allowed.body", extra: { track: "errors.folder.chooseAgain" } },
+  ],
+  [
     "an app that is missing, and one that the person turned off",
     { error: candidates({ codex: "not_installed", cursor: "disabled" }), selection: SELECTION },
     { detail: "chat.continuation.noApp.missing ChatGPT", extra: { track: "chat.rateLimit.chooseApp" } },

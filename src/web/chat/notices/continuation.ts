@@ -27,7 +27,12 @@ import { type ChatContinuationState, useContinuation } from "../delivery/continu
 import { commandErrorBanner } from "./command-error";
 import { findRateLimitNotice } from "./engine-error";
 import { openEngineAction, preferEnabledCandidates } from "./engine-refusal";
-import { chatProject, folderMissingBanner } from "./folder-again";
+import {
+  chatProject,
+  chooseFolderAgainAction,
+  folderMissingBanner,
+  nativeFoldersUnavailable,
+} from "./folder-again";
 
 // What a person is told while their chat moves to another AI app, and when that fails.
 
@@ -177,12 +182,13 @@ export function continuationBanner(
     return { ...banner, action: again };
   }
 
-  const lacksFolders = featureOff("nativePicker") || featureOff("trust");
-  const isHidden = status.detail === "errors.command.cwd_not_allowed.body" && lacksFolders;
+  const isAboutFolder = status.detail === "errors.command.cwd_not_allowed.body";
+  const isHidden = isAboutFolder && nativeFoldersUnavailable();
   const chosen = tone === "error" ? context.choseApp : null;
   const key = chosen ? "chat.switchFailed.title" : status.message;
   const title = text(key, chosen ? { engine: aiAppName(chosen.wanted) } : {});
-  const extra = waysOut(state, status, text, context);
+  const chooseFolder = isAboutFolder && !isHidden && retry && chooseFolderAgainAction(text, retry);
+  const extra = chooseFolder || waysOut(state, status, text, context);
   return {
     tone,
     title,
