@@ -13,6 +13,7 @@ it("has a few changed records read one by one and many at once, after a load tha
   const announce = vi.fn();
   const catchUp = vi.fn(async () => true);
   let isLoading = false;
+  let canCatchUp = true;
   const changes = createRecordChanges({
     schedule: (run) => {
       timers.push(run);
@@ -20,6 +21,7 @@ it("has a few changed records read one by one and many at once, after a load tha
     },
     isLoading: () => isLoading,
     announce,
+    canCatchUp: () => canCatchUp,
     catchUp,
   });
 
@@ -42,9 +44,16 @@ it("has a few changed records read one by one and many at once, after a load tha
   await runTimer();
   expect(announce).toHaveBeenLastCalledWith(chat(5));
 
+  // The Runtime dies just then.
   catchUp.mockResolvedValueOnce(false);
   for (const change of chats(20)) changes.add(change);
   await runTimer();
+  await runTimer();
+  expect(announce).toHaveBeenCalledTimes(3);
+  expect([catchUp.mock.calls.length, timers.length]).toEqual([3, 0]);
+
+  canCatchUp = false;
+  for (const change of chats(20)) changes.add(change);
+  await runTimer();
   expect(announce).toHaveBeenCalledTimes(3 + 20);
-  expect([catchUp.mock.calls.length, timers.length]).toEqual([2, 0]);
 });

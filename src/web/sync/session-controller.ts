@@ -156,10 +156,11 @@ export function startRuntimeSession(options: RuntimeSessionOptions = {}): () => 
     schedule,
     isLoading: () => load !== null,
     announce: announceRecordChange,
+    canCatchUp: () => tools === null || copy.canCatchUp(tools),
     async catchUp() {
       const used = tools;
       const signal = scope.signal();
-      if (!used || signal.aborted || !copy.canCatchUp(used)) return false;
+      if (!used || signal.aborted) return false;
       return copy.catchUp(used, () => isLive() && tools === used, signal);
     },
   });
