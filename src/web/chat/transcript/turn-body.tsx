@@ -143,11 +143,20 @@ export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
               {drawInline(piece)}
             </div>
           );
+        const ownNotes = piece === last && notes;
+        const [ending] = piece;
+        // Others have said something since, and are told of in the same way.
+        if (thread.isShared && piece.length === 1 && ending?.type === "ending" && !ownNotes)
+          return (
+            <div key={ending.key} className={BESIDE_AVATAR_CLASS}>
+              {drawInline(ending)}
+            </div>
+          );
         return bubble(
           `run-${index}`,
           <>
             <TranscriptItemList {...items} items={piece} />
-            {piece === last && notes}
+            {ownNotes}
           </>,
         );
       })}
