@@ -135,9 +135,13 @@ it("knows the steps that are under way", () => {
     open(call("a"), ["done"], call("b"), call("c"), call("b"), ["tool_result", { call_id: "c" }]),
   ).toEqual(["b5"]);
   expect(open(call("a", "Bash", "x"), call("b", "Bash", "x"), call("c"))).toEqual(["a1", "b2", "c3"]);
-  expect(
-    open(call("a", "Bash", "x"), call("b", "Bash", "x"), ["tool_refused", { tool: "Bash", input: "x" }]),
-  ).toEqual([]);
+  const refused = (more: object) =>
+    open(call("a", "Bash", "x"), call("b", "Bash", "x"), [
+      "tool_refused",
+      { tool: "Bash", input: "x", ...more },
+    ]);
+  expect(refused({})).toEqual([]);
+  expect(refused({ call_id: "a" })).toEqual(["b2"]);
 });
 
 it.each([

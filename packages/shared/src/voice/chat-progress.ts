@@ -231,8 +231,12 @@ export function pendingToolCalls(events: SessionLog): readonly ToolCallEvent[] {
     const event = events.at(index);
     if (!event || event.type === "done" || event.type === "interrupted" || event.type === "error") break;
     if (event.type === "tool_result") ended.add(event.payload.call_id);
-    else if (event.type === "tool_refused") refused.add(callOf(event.payload));
-    else if (event.type === "tool_call") {
+    else if (event.type === "tool_refused") {
+      const { call_id: id } = event.payload;
+      // Older logs do not say which call it was.
+      if (id === undefined) refused.add(callOf(event.payload));
+      else ended.add(id);
+    } else if (event.type === "tool_call") {
       const { call_id: id } = event.payload;
       if (ended.has(id) || refused.has(callOf(event.payload))) continue;
       // A step that was told again keeps its first place.
