@@ -114,21 +114,12 @@ type SessionChange = Partial<
   >
 >;
 
-interface ToldMessage {
-  readonly id: string;
-  readonly key: string;
-  readonly own: readonly string[];
-  readonly others: readonly string[];
-}
-
 const IS_OPEN = "state IN ('running', 'done', 'stalled')";
 const HEARTBEAT_S = 300;
 /** A helper's helper does its work itself. */
 export const MAX_DEPTH = 3;
 const MAX_PAGE_LENGTH = 4_000_000;
 const RECENT_EVENTS = 1000;
-/** After long silence only the latest are told. */
-const TOLD_MESSAGES = 50;
 
 export type SessionStore = ReturnType<typeof createSessionStore>;
 
@@ -189,15 +180,9 @@ export function createSessionStore(database: Database, now: () => number) {
     eventsBefore: database.prepare<[string, number, number], EventRow>(
       "SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?",
     ),
-    // Rows are numbered as they were stored, whatever the clock showed.
-    writtenToOthers: database.prepare<object, EventRow & { readonly session_id: string }>(
-      `SELECT session_id, seq, at, type, payload_json, min(rowid) AS place FROM events
-       WHERE type = 'user_message' AND session_id IN (SELECT value FROM json_each(@others))
-         AND rowid > (SELECT coalesce(max(rowid), 0) FROM events WHERE type = 'user_message'
-           AND session_id IN (SELECT value FROM json_each(@own)) AND payload_json ->> '$.sender_session_id' IS NULL)
-         AND payload_json ->> '$.key' <> @key AND payload_json ->> '$.key' NOT IN (
-           SELECT key FROM send_keys WHERE session_id = @id AND kind = 'send')
-       GROUP BY payload_json ->> '$.key' ORDER BY place DESC LIMIT ${TOLD_MESSAGES}`,
+    messages: database.prepare<[string], EventRow & { readonly place: number }>(
+      `SELECT rowid AS place, seq, at, type, payload_json FROM events
+       WHERE session_id = ? AND type = 'user_message' ORDER BY seq DESC`,
     ),
     lastSeq: database
       .prepare<[string], number>("SELECT coalesce(max(seq), 0) FROM events WHERE session_id = ?")
@@ -333,17 +318,11 @@ export function createSessionStore(database: Database, now: () => number) {
     eventsAfter: (id: string, seq: number, limit: number) =>
       readPage(id, sql.eventsAfter.iterate(id, seq, limit)),
     eventsBefore,
-    /**
-     * The messages that came to other sessions since the last one of this session's chat that no coworker wrote; each
-     * once, without what the session has got itself. `own`: all sessions of that chat; `key`: the message that comes now.
-     */
-    writtenToOthers: ({ others, own, ...message }: ToldMessage) =>
-      sql.writtenToOthers
-        .all({ ...message, others: JSON.stringify(others), own: JSON.stringify(own) })
-        .map(({ session_id, seq, at, type, payload_json }) =>
-          readEvent(session_id, { seq, at, type, payload_json }),
-        )
-        .reverse() as EventOf<"user_message">[],
+    /** The messages to a session, the latest first. `place`: among all that was ever stored, whatever the clock showed. */
+    *latestMessages(id: string) {
+      for (const { place, ...row } of sql.messages.iterate(id))
+        yield { place, message: (readEvent(id, row) as EventOf<"user_message">).payload };
+    },
     /** The message with which the session is to begin; null once it has begun, or where nothing waits. */
     firstInWaiting: (id: string): HeldMessage | null =>
       (get(id)?.turns === 0 ? outbox.held(id)[0] : undefined) ?? null,
