@@ -129,6 +129,7 @@ it.each([
   ["all models and the app's own choice", {}, "", ["engines.modelDefault", "Big", "small"]],
   ["no model that is off", { disabledModels: ["small"] }, "", ["engines.modelDefault", "Big"]],
   ["not the app's choice where that is off", { disabledModels: ["big"] }, "", ["small"]],
+  ["the chosen model though it is off", { disabledModels: ["big"] }, "big", ["small", "Big"]],
   ["the chosen model though it is gone", {}, "old", ["engines.modelDefault", "Big", "small", "old"]],
   ["nothing where all is off", { disabledModels: ["big", "small"] }, "", null],
 ])("offers of an AI app %s", (_, more, model, labels) => {

@@ -32,7 +32,14 @@ export const INELIGIBLE_REASON_KEYS: Partial<Readonly<Record<Harness["routing_re
 
 type ListedEngine = Pick<
   Harness,
-  "id" | "enabled" | "added" | "installed" | "command_path" | "routing_reason" | "copilot_mcp_blocked"
+  | "id"
+  | "enabled"
+  | "added"
+  | "installed"
+  | "command_path"
+  | "routing_reason"
+  | "copilot_mcp_blocked"
+  | "models_off"
 >;
 
 /** Why the AI app cannot take a new chat; null where it can. */
@@ -48,8 +55,14 @@ export function engineIneligibility(
   if (!harness.enabled) return "newChat.ineligible.disabled";
   if (harness.copilot_mcp_blocked) return "engines.detail.copilotPolicy";
   if (lacksAdapter(harness)) return "newChat.ineligible.unconnected";
+  if (harness.models_off && harness.routing_reason === "not_selected") return "engines.models.modelsDisabled";
   return INELIGIBLE_REASON_KEYS[harness.routing_reason] ?? null;
 }
+
+const TURNED_OFF: ReadonlySet<MessageKey> = new Set([
+  "newChat.ineligible.disabled",
+  "engines.models.modelsDisabled",
+]);
 
 /** Where none can, the reason that ends by itself counts most, then the one that a sign-in ends. */
 function automaticIneligibility(
@@ -63,8 +76,7 @@ function automaticIneligibility(
   if (reasons.includes(null)) return null;
   return reasons.reduce<MessageKey>((kept, reason) => {
     if (kept === "newChat.ineligible.rateLimited" || reason === null) return kept;
-    const isWeaker = kept === "newChat.ineligible.loggedOut" && reason === "newChat.ineligible.disabled";
-    return isWeaker ? kept : reason;
+    return kept === "newChat.ineligible.loggedOut" && TURNED_OFF.has(reason) ? kept : reason;
   }, "newChat.ineligible.notFound");
 }
 

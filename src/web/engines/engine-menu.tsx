@@ -57,10 +57,11 @@ export function menuRows(
   text: I18n["text"],
 ): readonly EngineRow[] | null {
   const offered = models.filter((one) => !disabledModels.includes(one.id));
+  const nameOf = (id: string) => models.find((one) => one.id === id)?.name || id;
   if (models.length > 0 && offered.length === 0) return null;
   const rows = offered.map((one) => ({
     model: one.id,
-    label: one.name || one.id,
+    label: nameOf(one.id),
     isLowTier: one.tier === "low",
   }));
   const isAutomatic = engine === id && automaticModel;
@@ -73,7 +74,7 @@ export function menuRows(
   return [
     ...(defaultModel !== null && disabledModels.includes(defaultModel) ? [] : [usual]),
     ...rows,
-    ...(isGone ? [{ model, label: model, isLowTier: false }] : []),
+    ...(isGone ? [{ model, label: nameOf(model), isLowTier: false }] : []),
   ];
 }
 

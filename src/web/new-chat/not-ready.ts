@@ -99,7 +99,7 @@ function notReadyTexts(
     return { title: text(key, { engines: names }), key, detail: null };
   }
   const app = aiAppName(engine);
-  if (!login) return { title: app, detail: text(reason) };
+  if (!login) return { title: app, detail: text(reason, { app }) };
   const title = text("newChat.ineligible.title", { agent, engine: app });
   if (login.busy) return { title, detail: text("setup.chooseEngines.state.waitingForLogin") };
   return { title, detail: withEngineSetup(text("newChat.ineligible.body")) };
