@@ -222,6 +222,8 @@ it("moves a chat whose AI app the person has removed as soon as they write there
     expect(await saidIn(active_session_id)).toEqual(["two"]);
     expect(await call("status", { session_id: active_session_id })).not.toMatchObject({ harness: "copilot" });
   });
+  const { entries } = await call("continuation_history", { session_id: id, limit: 9, max_bytes: 9999 });
+  expect(entries).toContainEqual(expect.objectContaining({ kind: "continuation", app_removed: true }));
   membership.set(app_scope, "copilot", true);
 });
 

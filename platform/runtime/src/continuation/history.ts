@@ -119,9 +119,14 @@ export function readHistory(
   }
 }
 
-function summaryOf({ status, throughSeq }: Move): ContinuationSummary {
+function summaryOf({ start, status, throughSeq }: Move): ContinuationSummary {
   const { handoff: _, phase_session_ids: __, retry_outcome: ___, ...summary } = status;
-  return { ...summary, kind: "continuation", target_committed: throughSeq !== null };
+  return {
+    ...summary,
+    kind: "continuation",
+    ...(start.reason === "removed" && { app_removed: true }),
+    target_committed: throughSeq !== null,
+  };
 }
 
 function* fragments(session_id: string, event: SessionEvent, from: number): Generator<HistoryFragment> {

@@ -43,9 +43,11 @@ export function ContinuationHandoff({ value, agent }: ContinuationHandoffProps) 
       <p>
         {followsFolder
           ? text("chat.recovered.folder.body", { agent })
-          : value.reason === "quota"
-            ? text("chat.switch.quota", { engine: value.sourceEngine || text("chat.switch.source") })
-            : text(project === null ? "chat.switch.manual" : "chat.switch.movedByPerson")}
+          : project === null || value.reason === "quota"
+            ? text(`chat.switch.${value.reason}`, {
+                engine: value.sourceEngine || text("chat.switch.source"),
+              })
+            : text("chat.switch.movedByPerson")}
       </p>
       <BaseButton track="chat.switch.open" className={LINK_BUTTON_CLASSES} onClick={() => setIsOpen(true)}>
         {text("chat.switch.open")}

@@ -141,7 +141,7 @@ function switchBetween(
     requestId: move.request_id,
     engine: aiAppName(harness),
     sourceEngine: aiAppName(sourceHarness),
-    reason: move.reason,
+    reason: move.app_removed ? "removed" : move.reason,
     ...(hasNewFolder && harness === sourceHarness && { forFolder: true as const }),
   };
 }

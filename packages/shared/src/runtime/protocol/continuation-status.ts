@@ -72,6 +72,8 @@ export const ContinuationSummarySchema = ContinuationStatusSchema.omit({
   retry_outcome: true,
 }).extend({
   kind: z.literal("continuation"),
+  /** The chat had to move, since the person had removed its AI app. */
+  app_removed: z.literal(true).optional(),
   /** The chat has moved on to the new session. */
   target_committed: z.boolean(),
 });

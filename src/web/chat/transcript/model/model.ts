@@ -1,5 +1,5 @@
 import type { HistoryEvent } from "@mivo/shared/records/chat";
-import type { ContinuationSummary } from "@mivo/shared/runtime/protocol/continuation-status";
+import type { ContinuationStart } from "@mivo/shared/runtime/protocol/continuation-start";
 import type { FolderConfirmation } from "@mivo/shared/runtime/protocol/enums";
 import type { DeliveryState, EventOf } from "@mivo/shared/runtime/protocol/events";
 import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
@@ -105,7 +105,8 @@ export interface EngineSwitch {
   /** Names of AI apps as a person reads them. */
   readonly engine: string;
   readonly sourceEngine: string;
-  readonly reason: ContinuationSummary["reason"];
+  /** Why: the person chose, the AI app reached its usage limit, or it was removed. */
+  readonly reason: ContinuationStart["reason"];
   /** The same AI app goes on in another folder. */
   readonly forFolder?: true;
 }

@@ -61,6 +61,7 @@ export const EN_CHAT_VIEWS = {
   "chat.switch.title": "Switched to {engine}",
   "chat.switch.quota": "{engine} ran out of quota",
   "chat.switch.manual": "You switched",
+  "chat.switch.removed": "You removed {engine}",
   "chat.switch.moved": "Moved to {project}",
   "chat.switch.movedByPerson": "You moved this chat",
   "chat.switch.open": "Open handoff summary",

@@ -63,6 +63,7 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.switch.title": "Byttet til {engine}",
   "chat.switch.quota": "{engine} gikk tom for kvote",
   "chat.switch.manual": "Du byttet selv",
+  "chat.switch.removed": "Du fjernet {engine}",
   "chat.switch.moved": "Flyttet til {project}",
   "chat.switch.movedByPerson": "Du flyttet denne samtalen",
   "chat.switch.open": "Åpne overleveringssammendrag",

@@ -63,6 +63,7 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.switch.title": "Mudou para o {engine}",
   "chat.switch.quota": "{engine} ficou sem cota",
   "chat.switch.manual": "Você fez a mudança",
+  "chat.switch.removed": "Você removeu {engine}",
   "chat.switch.moved": "Movida para {project}",
   "chat.switch.movedByPerson": "Você moveu esta conversa",
   "chat.switch.open": "Abrir resumo da transição",
