@@ -6,7 +6,7 @@ import { useDeleteChatItem } from "../actions/chat-delete";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useI18n } from "../i18n/use-i18n";
 import { Button, IconButton } from "../ui/button";
-import { focusElement } from "../ui/focus";
+import { focusElement, ringRegionByKeyboard } from "../ui/focus";
 import { NearRows } from "../ui/near-rows";
 import { useReadOnly } from "../ui/read-only";
 import { ChatRow, SectionRowHeader, TableSection } from "../ui/rows";
@@ -207,6 +207,7 @@ export function ActivityTableFrame({ region, filterKey, children }: ActivityTabl
       aria-label={text("activity.table.label")}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll what has focus.
       tabIndex={0}
+      onFocus={ringRegionByKeyboard}
       className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2"
     >
       {children}

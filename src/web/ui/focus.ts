@@ -1,7 +1,15 @@
-import type { KeyboardEvent } from "react";
+import type { FocusEvent, KeyboardEvent } from "react";
 
 export function focusElement(element: HTMLElement | null | undefined) {
   element?.focus();
+}
+
+/**
+ * For a region that takes the focus only so that keys scroll it. Whoever has clicked in there and then presses a key sees no ring
+ * around all of it; whoever came by keyboard does.
+ */
+export function ringRegionByKeyboard({ target, currentTarget: region }: FocusEvent<HTMLElement>) {
+  if (target === region) region.style.outline = region.matches(":focus-visible") ? "" : "none";
 }
 
 const FOCUSABLE = "button, input, select, textarea, a[href], summary, iframe, [tabindex='0']";

@@ -8,6 +8,7 @@ import {
   useState,
 } from "react";
 import { Button } from "../../ui/button";
+import { ringRegionByKeyboard } from "../../ui/focus";
 import { Icon } from "../../ui/icon";
 import { createFollower, type Follower, NO_CHIPS, UNMOUNTED_SCROLL } from "./follower";
 import { JumpChipContext, singleTouchY, TranscriptScrollContext, WorkingChipContext } from "./scroll";
@@ -87,6 +88,7 @@ export function TranscriptScroller(props: TranscriptScrollerProps) {
         // biome-ignore lint/a11y/noNoninteractiveTabindex: keys scroll only what has the focus.
         tabIndex={0}
         className={`min-h-0 flex-1 overflow-y-auto focus-visible:-outline-offset-2 ${className}`}
+        onFocus={ringRegionByKeyboard}
         onScroll={follower?.scrolled}
         onScrollEnd={follower?.scrollEnded}
         onWheel={({ deltaY, ctrlKey }) => {
