@@ -33,7 +33,7 @@ const COLUMNS = [
 ] as const;
 
 const ROW_CLASS =
-  "grid grid-cols-[minmax(0,11fr)_minmax(0,5fr)_minmax(0,3fr)_minmax(0,5fr)_minmax(0,4fr)_var(--spacing-control-sm)] items-center gap-space-12 px-space-14 in-data-narrow:flex in-data-narrow:flex-wrap in-data-narrow:gap-x-space-12 in-data-narrow:gap-y-space-6";
+  "grid grid-cols-[minmax(0,20fr)_minmax(0,10fr)_minmax(0,6fr)_minmax(0,9fr)_minmax(0,11fr)_var(--spacing-control-sm)] items-center gap-space-12 px-space-14 in-data-narrow:flex in-data-narrow:flex-wrap in-data-narrow:gap-x-space-12 in-data-narrow:gap-y-space-6";
 
 /** Every project that is not put away; in a narrow window there is no room for columns. */
 export function ProjectsOverview({ narrow }: { readonly narrow: boolean }) {

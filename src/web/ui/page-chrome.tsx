@@ -215,7 +215,7 @@ export function PageHeader(props: PageHeaderProps) {
   return (
     <header className={isUnseen && !hasButtons && !props.children ? "sr-only" : "flex flex-col gap-space-16"}>
       <div className="flex flex-wrap items-start gap-x-space-16 gap-y-space-12">
-        <div className={isUnseen ? "sr-only" : "flex min-w-0 flex-1 basis-aside items-start gap-space-14"}>
+        <div className={isUnseen ? "sr-only" : "mivo-page-title flex min-w-0 items-start gap-space-14"}>
           {avatar ??
             (icon && (
               <span className="flex size-control-lg shrink-0 items-center justify-center rounded-lg bg-accent-soft text-accent-text">
