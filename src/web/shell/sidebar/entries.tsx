@@ -25,7 +25,7 @@ interface EntryProps {
 }
 
 const ENTRY =
-  "flex min-w-0 items-center rounded-md text-small transition-colors duration-(--duration-fast) ease-out";
+  "flex min-w-0 items-center rounded-md text-small transition-colors duration-(--duration-fast) ease-out focus-visible:-outline-offset-2";
 /** Leaves the lists their room. */
 const IN_LOW_WINDOW = "[@media(max-height:800px)_and_(min-width:641px)]:h-sidebar-row-sm";
 const rowClass = (tile: boolean) =>

@@ -100,7 +100,8 @@ export function NewThreadAction({ project, compact = false }: NewThreadActionPro
   );
 }
 
-const GROUP_NAME = "flex h-full min-w-0 flex-1 items-center rounded-sm font-semibold text-primary";
+const GROUP_NAME =
+  "-ml-space-6 flex h-full min-w-0 flex-1 items-center rounded-sm pl-space-6 font-semibold text-primary focus-visible:-outline-offset-2";
 
 interface ProjectGroupProps {
   readonly project: SidebarProject;

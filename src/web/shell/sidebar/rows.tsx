@@ -20,7 +20,7 @@ export const PROJECT_MENU = "project:";
 const chatMenuRow = (chatId: string | null) => (chatId === null ? undefined : `${CHAT_MENU}${chatId}`);
 
 export const LINE =
-  "flex min-w-0 items-center gap-space-8 rounded-md text-small transition-colors duration-(--duration-fast) ease-out";
+  "flex min-w-0 items-center gap-space-8 rounded-md text-small transition-colors duration-(--duration-fast) ease-out focus-visible:-outline-offset-2";
 export const CHAT_LINE = `h-sidebar-row-sm phone:h-control-lg ${LINE}`;
 /** Lines a chat up with the name that it stands below, past the picture. */
 const UNDER_NAME = "pl-[calc(var(--spacing-space-10)+var(--spacing-avatar-sm)+var(--spacing-space-8))]";
