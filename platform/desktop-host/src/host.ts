@@ -174,13 +174,13 @@ export async function createHost(options: HostOptions, program: string): Promise
     showDialogs(desk, dialogs, app.path("home"), look, async (size, url) => {
       await app.whenReady();
       if (!browser) throw new TargetGoneError("There is no browser to show a dialog in");
+      // In the middle of the application's window, as that is now.
+      const over = { left: 0, top: 0, ...size, ...(await browser.surface.readBounds()) };
       const popUp = browser.nextPopUp();
-      // In the middle of the application's window, or of the one that waits to be its.
-      const over = windows.all()[0]?.bounds() ?? browser.bounds;
       const width = Math.round(Math.min(size.width * zoom, over.width));
       const height = Math.round(Math.min(size.height * zoom, over.height));
-      const left = Math.round(over.x + (over.width - width) / 2);
-      const top = Math.round(over.y + (over.height - height) / 2);
+      const left = Math.round(over.left + (over.width - width) / 2);
+      const top = Math.round(over.top + (over.height - height) / 2);
       await callExtension("openPopUp", { left, top, width, height, url });
       return { popUp: await popUp, zoom };
     });
