@@ -340,7 +340,7 @@ it.skipIf(process.platform !== "linux")(
 );
 
 it.skipIf(process.platform !== "linux")(
-  "has a menu for texts, with corrections for a word and the address of a link",
+  "has a menu for texts, with corrections for a word and the address of a link, and none of a browser's keys",
   async ({ onTestFinished }) => {
     const programs = join(folder, "programs");
     await mkdir(programs);
@@ -373,6 +373,20 @@ it.skipIf(process.platform !== "linux")(
     await field.blur();
     await page.keyboard.press("Control+A");
     expect(await page.evaluate(() => String(getSelection()))).toBe("");
+
+    // Loading the page again would close the window, also from a frame.
+    await page.evaluate(
+      (src) => document.body.append(Object.assign(document.createElement("iframe"), { src })),
+      view,
+    );
+    const frame = await vi.waitFor(() => page.frame({ url: `${view}/` }) ?? expect.fail());
+    await page.locator("iframe").click();
+    const isTaken = frame.evaluate(
+      () => new Promise((resolve) => addEventListener("keydown", (event) => resolve(event.defaultPrevented))),
+    );
+    await frame.evaluate("0");
+    await page.keyboard.press("F5");
+    expect(await isTaken).toBe(true);
   },
 );
 

@@ -16,6 +16,10 @@ export function pageWorldScript(): string {
   return read("page-world");
 }
 
+export function frameScript(): string {
+  return read("frame-keys");
+}
+
 /** Put together as source text, so that no page's policy about evaluated code stands in its way. */
 export function bridgeWorldScript(
   bridgeScript: string,

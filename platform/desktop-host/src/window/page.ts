@@ -14,7 +14,7 @@ import {
 import type { Channels } from "./channels";
 import { createFrames } from "./frames";
 import { watchNavigation } from "./navigation";
-import { bridgeWorldScript, pageWorldScript, textMenuScript } from "./page-scripts";
+import { bridgeWorldScript, frameScript, pageWorldScript, textMenuScript } from "./page-scripts";
 import type { Scheme } from "./scheme";
 
 /** What the host's own parts do with a page beyond what the main process may. */
@@ -93,6 +93,7 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
   const navigation = watchNavigation(targetId, frames, events, scheme, addresses, () => ready);
   let accelerators: readonly string[] = [];
 
+  const frameKeys = frameScript();
   const follow = (target: Session, rootFrameId: string) => {
     frames.follow(target);
     navigation.follow(target, rootFrameId);
@@ -105,6 +106,9 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
     target.on("Target.detachedFromTarget", ({ sessionId }) => connection.drop(sessionId));
     return Promise.all([
       target.send("Page.enable"),
+      ...(parts.hasTitleBar
+        ? [target.send("Page.addScriptToEvaluateOnNewDocument", { source: frameKeys, worldName: "keys" })]
+        : []),
       target.send("Fetch.enable", {
         patterns: [{ urlPattern: "*", resourceType: "Document" }, ...scheme.patterns()],
       }),
