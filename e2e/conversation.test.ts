@@ -87,7 +87,6 @@ it("has the next new chat begin empty while the first message of another one is 
   await composer().fill("say Something else");
   await page.keyboard.press("Enter");
   release();
-  await send();
   await said("Something else").waitFor();
   await page.unrouteAll({ behavior: "wait" });
   expect(await said("say Something else").count()).toBe(1);

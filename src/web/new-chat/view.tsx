@@ -19,7 +19,6 @@ import { useStableCallback } from "../hooks/stable-callback";
 import { useI18n } from "../i18n/use-i18n";
 import { useLimitCompileState } from "../limits/chat-gates";
 import { useRuntimeClient } from "../stores/current-runtime";
-import type { Start } from "../stores/underway";
 import type { TaskItem } from "../tasks/coworker-tasks";
 import { runNowPrompt } from "../tasks/run-prompt";
 import { ScheduleLoginWatcher } from "../tasks/start-at-login";
@@ -36,7 +35,7 @@ import { engineNote, type NewChatEngine } from "./engine-choice";
 import { NewChatEngineControl } from "./engine-control";
 import { chatStartFailureCopy, startFailureBanner } from "./failure-copy";
 import { notReadyBanner } from "./not-ready";
-import type { NewChatStarting } from "./start";
+import type { NewChatStarting, Start } from "./start";
 import { StartingStatus } from "./starting-status";
 
 const PANEL = <ChatPanelPlace />;
@@ -82,7 +81,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   const agent = coworker.value.name;
   const waitsForLimits = useLimitCompileState(coworker.id, project?.id ?? null) === "waiting";
   const { engine, engines } = choice;
-  const { draft, start, state, underway } = chat;
+  const { draft, start, state } = chat;
   const isStarting = state.phase === "starting";
   const failure = state.phase === "writing" && !waitsForLimits ? state.failure : null;
   useStartFailureToasts(failure, start.again);
@@ -134,7 +133,6 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       />
     ),
     ...(isHeld && { pendingLabel: text("newChat.held") }),
-    ...(underway && !isStarting && { pendingLabel: text("chat.composer.sending") }),
     ...(hasVoice &&
       (isStarting || !isBusy) && {
         voiceStart: { agent, onStart: () => void start.startBrainstorm(), isHeld: isStarting },
@@ -190,7 +188,6 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
           <DraftComposer
             composer={composer}
             draft={draft}
-            sending={underway?.text ?? null}
             thread={project && { threadId: null, coworkerId: coworker.id }}
           />
         }

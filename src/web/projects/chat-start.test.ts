@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
 import { connectClient } from "../../../platform/runtime/src/daemon/testing";
 import { currentRuntime } from "../stores/current-runtime";
-import { findChat, getCoworkers, getHardLimits, getProjects } from "../stores/records";
+import { getChats, getCoworkers, getHardLimits, getProjects } from "../stores/records";
 import { createProjectChatStarter } from "./chat-start";
 
 let stores: LiveStores;
@@ -45,9 +45,12 @@ it("starts one chat in the project for a message, with its limits, and has the f
   expect(first).toMatchObject({ ok: true, sessionId: expect.any(String) });
   expect(await start()).toEqual({ ...first, reused: true });
 
-  const chatId = await createProjectChatStarter("site", () => ada).chatOf(client, request.key);
-  const chat = findChat(chatId ?? "")?.value;
+  const chat = await vi.waitFor(() => {
+    const known = getChats().find(({ value }) => value.thread_id === request.key);
+    if (!known) throw new Error("The chat is not there yet");
+    return known.value;
+  });
   expect(chat).toMatchObject({ project_id: "site", coworker_id: "ada", first_message: "say hello" });
-  expect(chat?.limit_context?.delivered).toContain("Change no prices");
+  expect(chat.limit_context?.delivered).toContain("Change no prices");
   expect(getProjects()[0]?.value.lead_coworker_id).toBe("ada");
 });

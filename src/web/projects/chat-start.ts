@@ -1,11 +1,7 @@
-import { waitUntil } from "@mivo/shared/values/wait-until";
 import type { ChatStartPlanner, Row, StartRequest } from "../chat/delivery/start/planner";
 import { startChat } from "../chat/delivery/start/spawn";
 import { leadIfNobodyDoes } from "../coworkers/save-records";
-import { findProject, getChats, subscribeChats } from "../stores/records";
-
-/** How long a message that set out before the page was loaded may take to become a chat. */
-const START_WAIT_MS = 60_000;
+import { findProject } from "../stores/records";
 
 /** Whoever the person first turns to in a project leads it, but nobody who only runs a task there. */
 const ensureLead = async (
@@ -28,13 +24,5 @@ export function createProjectChatStarter(
         return { ok: false, kind: "data", beforeStart: true };
       return startChat(client, { coworker_id, project_id: projectId, thread_id: request.key }, request);
     },
-    chatOf: (_client, key) =>
-      waitUntil({
-        // The key of its first message is a thread's id.
-        decide: () => getChats().find(({ value }) => value.thread_id === key)?.id,
-        sources: [subscribeChats],
-        otherwise: null,
-        ms: START_WAIT_MS,
-      }),
   };
 }

@@ -1,10 +1,6 @@
 import type { Attachment, StoppedUploadSource, UploadedReference } from "@mivo/shared/records/attachment";
 import type { ArrivingFile, DraftParts, Draft as DraftRecord } from "@mivo/shared/records/draft";
-import {
-  isMessageOf,
-  matchMessageMarkers,
-  parseMessageMarkers,
-} from "@mivo/shared/runtime/protocol/shared-documents";
+import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { memoizeByObject } from "./memo";
 
@@ -21,7 +17,7 @@ export interface Draft {
   readonly mentions: Readonly<NonNullable<DraftRecord["mentions"]>>;
   /** What is chosen in the form of a question, whose words are the text. */
   readonly choice: Readonly<NonNullable<DraftRecord["choice"]>> | null;
-  /** The key and text of a send of this draft that is under way. */
+  /** The key and text of a message that came back here from its way. */
   readonly sendKey: string | null;
   readonly sendText: string | null;
   /** What was moved here from another draft, for as long as that one may still have it, too. */
@@ -48,6 +44,10 @@ export const isEmptyDraft = ({ text, attachments, arriving, ...marks }: Draft): 
 /** Whether something stands there that a message could be. */
 export const isFilled = ({ text, attachments }: Pick<Draft, "text" | "attachments">): boolean =>
   attachments.length > 0 || /\S/.test(text);
+
+/** The key of a message says nothing without its words. */
+export const withoutLoneKey = (draft: Draft): Draft =>
+  isFilled(draft) ? draft : { ...draft, sendKey: null, sendText: null };
 
 export const sameDraft = (draft: Draft, other: Draft): boolean =>
   structurallyEqual(draft, other) || (isEmptyDraft(draft) && isEmptyDraft(other));
@@ -168,83 +168,18 @@ export function draftWithKept(stored: Draft, kept: readonly KeptDraft[]): Draft 
 }
 
 export function withKept(draft: Draft, { text, parts }: KeptDraft): Draft {
-  const next = { ...draft, text, ...(parts && partsOfRecord(parts)) };
-  // Its message had arrived: sent again without its words and names, it would go to somebody else.
-  return isFilled(next) ? next : { ...next, sendKey: null, sendText: null };
+  return withoutLoneKey({ ...draft, text, ...(parts && partsOfRecord(parts)) });
 }
 
-/** What was joined to the text that went out; null where the whole does not begin with that any more. */
-export function textBehind(text: string, isSent: (part: string) => boolean): string | null {
-  if (isSent(text.trim())) return "";
-  for (let end = text.indexOf(GAP); end !== -1; end = text.indexOf(GAP, end + 1))
-    if (isSent(text.slice(0, end))) return text.slice(end + GAP.length);
-  return isSent("") ? text : null;
+/** What was joined to a text; null where the whole does not begin with that any more. */
+export function textBehind(whole: string, text: string): string | null {
+  if (text === "") return whole;
+  if (whole.trim() === text) return "";
+  return whole.startsWith(text + GAP) ? whole.slice(text.length + GAP.length) : null;
 }
 
-/** How many files, folders and links went with a message, which names them all. */
-export const filesOfMessage = (message: string): number => parseMessageMarkers(message)?.targets.length ?? 0;
-
-/** What was written and attached behind a message that went out; null where the draft does not begin with it any more. */
-export function draftBehind(
-  { text, attachments, arriving, mentions }: Draft,
-  message: string,
-  references: readonly UploadedReference[],
-): Draft | null {
-  for (let count = attachments.length; count >= 0; count -= 1) {
-    const sent = attachments.slice(0, count);
-    if (!structurallyEqual(referencesOf(sent), references)) continue;
-    const targets = sent.map(({ target }) => target);
-    const typed = textBehind(text, (part) => isMessageOf(message, part, targets));
-    if (typed === null) continue;
-    const start = text.length - typed.length;
-    return {
-      ...EMPTY_DRAFT,
-      text: typed,
-      attachments: attachments.slice(count),
-      arriving,
-      mentions: mentions.flatMap(({ offset, ...mention }) =>
-        offset < start ? [] : [{ ...mention, offset: offset - start }],
-      ),
-    };
-  }
-  return null;
-}
-
-const triedFiles = ({ attachments, sendText }: Draft): readonly Attachment[] =>
-  attachments.slice(0, filesOfMessage(sendText ?? ""));
-
-/** What stands behind what was tried to be sent; null where nothing was, or the person has changed it since. */
-const behindTried = (draft: Draft): Draft | null =>
-  draft.sendText === null ? null : draftBehind(draft, draft.sendText, referencesOf(triedFiles(draft)));
-
-/** What was tried to be sent, where more stands behind it now; null where nothing was, or the person has changed it since. */
-export function triedPart(draft: Draft): Draft | null {
-  const { tried, behind } = partsOfDraft(draft);
-  return isEmptyDraft(behind) ? null : tried;
-}
-
-/** What was tried to be sent, and what was written since; where the person has changed the first, it is all one. */
-export function partsOfDraft(draft: Draft): { readonly tried: Draft; readonly behind: Draft } {
-  const { text, mentions } = draft;
-  const behind = behindTried(draft);
-  if (!behind || (behind.text === "" && behind.attachments.length === 0))
-    return { tried: draft, behind: EMPTY_DRAFT };
-  const end = text.length - behind.text.length;
-  const tried = {
-    ...draft,
-    text: text.slice(0, end).trim(),
-    attachments: triedFiles(draft),
-    mentions: mentions.filter(({ offset }) => offset < end),
-  };
-  return { tried, behind };
-}
-
-/** With a gap at its end: what is written next is not the same message. */
+/** With a gap at its end: what is written next does not stick to it. */
 export const setApart = (text: string): string => (text.trim() === "" ? text : `${text.trimEnd()}${GAP}`);
-
-/** The draft's text, with such a gap where all of it was tried to be sent. */
-export const textAfterTry = (draft: Draft): string =>
-  behindTried(draft)?.text === "" ? setApart(draft.text) : draft.text;
 
 /** Both drafts, one behind the other. */
 export function joinDrafts(draft: Draft, added: Draft): Draft {

@@ -1,8 +1,8 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { noteDraftKey } from "@mivo/shared/records/draft";
-import { createRuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { noteDraftKey, sentDraftKey } from "@mivo/shared/records/draft";
+import { createRuntimeCaller, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import {
   connectClient,
@@ -23,16 +23,15 @@ import {
   appendToDraft,
   bringBack,
   clearDraft,
-  clearSent,
   currentDraft,
   draftBelongsTo,
   draftsNotSavedYet,
   flushDraft,
+  isSentKept,
   keepDrafts,
   keepEdit,
-  keepUntilSent,
   keptEdit,
-  reserveSendKey,
+  messageOf,
   sendOff,
   setDraftArriving,
   setDraftAttachments,
@@ -41,7 +40,6 @@ import {
 } from "./drafts";
 import { notifyRecordGone } from "./lifecycle";
 import { tablesLoaded } from "./loaded";
-import { createMessage } from "./message";
 import { announceRecordChange, setRecordsOwner, setRecordsTools } from "./record-session";
 import { startRecordTables } from "./record-tables";
 import { getDrafts } from "./records";
@@ -70,6 +68,7 @@ afterAll(async () => {
   await rm(directory, { recursive: true, force: true });
 });
 
+const runtimeCaller = () => createRuntimeCaller(tools.client);
 const isLoaded = () => eventually(() => expect(tablesLoaded(["drafts"])).toBe(true));
 
 async function signIn(owner: typeof mia): Promise<void> {
@@ -79,7 +78,7 @@ async function signIn(owner: typeof mia): Promise<void> {
 }
 
 beforeEach(async () => {
-  setRecordsTools(createRuntimeCaller(tools.client));
+  setRecordsTools(runtimeCaller());
   await signIn(mia);
 });
 afterEach(() => {
@@ -190,7 +189,7 @@ it("keeps what was typed while the Runtime was gone, and saves it once it is bac
     [id, { text: "Before and after", baseline: "Before" }],
   ]);
   await connect();
-  setRecordsTools(createRuntimeCaller(tools.client));
+  setRecordsTools(runtimeCaller());
   await eventually(async () => expect(await storedText(id)).toBe("Before and after"));
 });
 
@@ -215,50 +214,13 @@ it("keeps an account's words that could not be saved until the account is back",
   setDraftText(id, "Mia's");
   release();
   release = startRecordTables(leo);
-  setRecordsTools(createRuntimeCaller(tools.client));
+  setRecordsTools(runtimeCaller());
   await isLoaded();
   expect(currentDraft(id).text).toBe("");
   await signIn(mia);
   expect(currentDraft(id).text).toBe("Mia's");
   await flushDraft(id);
   expect(await storedText(id)).toBe("Mia's");
-});
-
-it("reserves one key per message, until it was sent", async () => {
-  const id = newChat();
-  setDraftText(id, "Hello ");
-  const key = await reserveSendKey(id, "Hello");
-  expect((await stored(id)).value?.send_key).toBe(key);
-  await signIn(mia);
-  // The next words are not to stick to what a lost page was sending.
-  expect(currentDraft(id).text).toBe("Hello\n\n");
-  expect(await reserveSendKey(id, "Hello")).toBe(key);
-  expect(await reserveSendKey(id, "Hello again")).not.toBe(key);
-
-  setDraftText(id, "Hello, one more thing");
-  clearSent(id, "Hello", []);
-  await flushDraft(id);
-  expect((await stored(id)).value).toMatchObject({ text: "Hello, one more thing" });
-  expect((await stored(id)).value?.send_key).toBeUndefined();
-  setDraftText(id, "Hello\n\nyou\n\nWhat I typed\n\nmeanwhile");
-  clearSent(id, "Hello\n\nyou", []);
-  expect(currentDraft(id).text).toBe("What I typed\n\nmeanwhile");
-  clearSent(id, "What I typed\n\nmeanwhile", []);
-  await flushDraft(id);
-  expect((await stored(id)).version).toBe(0);
-
-  setRecordsTools(null);
-  setDraftText(id, "Offline");
-  expect(await reserveSendKey(id, "Offline")).toBeNull();
-  expect(currentDraft(id)).toMatchObject({ text: "Offline", sendText: "Offline" });
-});
-
-it("keeps whom the person named in what they wrote behind a message", () => {
-  const id = newChat();
-  const named = (offset: number) => ({ id: "ben", offset, length: 4 });
-  setDraftText(id, "@Ben hello\n\nand @Ben again", [named(0), named(16)]);
-  clearSent(id, "@Ben hello", []);
-  expect(currentDraft(id)).toMatchObject({ text: "and @Ben again", mentions: [named(4)] });
 });
 
 it("moves what stands in one composer behind the draft of a chat", async () => {
@@ -294,28 +256,6 @@ it("takes words out of the composer that they were moved from, though the power 
   expect(currentDraft(chat).text).toBe("First\n\nSecond");
 });
 
-it("lets no message go before its words can be stored with its key", async () => {
-  const id = newChat();
-  setDraftText(id, "Hello");
-  void flushDraft(id);
-  process.kill(runtime.pid, "SIGSTOP");
-  vi.useFakeTimers({ toFake: ["setTimeout"] });
-  let isFree = false;
-  const message = createMessage("Hello", { draftId: id });
-  const sending = keepUntilSent(message).then(() => {
-    isFree = true;
-  });
-  vi.advanceTimersByTime(2000);
-  await new Promise(setImmediate);
-  vi.advanceTimersByTime(2000);
-  await new Promise(setImmediate);
-  vi.useRealTimers();
-  process.kill(runtime.pid, "SIGCONT");
-  expect(isFree).toBe(false);
-  await sending;
-  await eventually(async () => expect((await stored(id)).value?.send_key).toBe(message.key));
-});
-
 it("drops the drafts of what is gone, and no others", async () => {
   const ids = ["chat:ada", "personal:ada", "new:p1:ada", "new:p1:ben", "new:p2:ben"];
   for (const id of ids) {
@@ -348,23 +288,53 @@ it("keeps words once for the next page while they move", async () => {
 });
 
 it("frees the composer of a message at once, which is stored in one place until it is gone or comes back", async () => {
-  const composer = newChat();
-  setDraftText(composer, "Hello\n\nand");
-  const whole = currentDraft(composer);
-  const message = createMessage("Hello", { draftId: `sent:${composer}` });
-  const off = sendOff(composer, message, { ...whole, text: "Hello" }, { ...whole, text: "and" });
-  expect(currentDraft(composer).text).toBe("and");
+  const [chatId, composer] = ["ada", "chat:ada"];
+  const key = crypto.randomUUID();
+  const sentId = sentDraftKey(chatId, key);
+  setDraftText(composer, "Hello");
+  await flushDraft(composer);
+  const message = messageOf(sentId, currentDraft(composer));
+  expect(message).toMatchObject({ key, text: "Hello" });
+  const off = sendOff(composer, message, currentDraft(composer));
+  expect(currentDraft(composer).text).toBe("");
   setDraftText(composer, "and more");
   // Whoever leaves the composer saves it.
   await flushDraft(composer);
-  expect((await stored(`sent:${composer}`)).value).toMatchObject({ text: "Hello" });
+  expect(await isSentKept(message)).toBe(true);
+  expect(await storedText(sentId)).toBe("Hello");
   await off;
-  await flushDraft(`sent:${composer}`);
-  expect((await stored(`sent:${composer}`)).value).toMatchObject({ text: "Hello", send_key: message.key });
-  expect((await stored(composer)).value).toMatchObject({ text: "and more" });
-  await bringBack(`sent:${composer}`, composer);
-  expect(currentDraft(composer)).toMatchObject({ text: "Hello\n\nand more", sendKey: message.key });
-  expect((await stored(`sent:${composer}`)).version).toBe(0);
+  await eventually(async () => expect(await storedText(composer)).toBe("and more"));
+  await bringBack(message, composer, false);
+  expect(currentDraft(composer)).toMatchObject({
+    text: "Hello\n\nand more",
+    sendKey: key,
+    sendText: "Hello",
+  });
+  expect((await stored(sentId)).version).toBe(0);
+  setDraftText(composer, "");
+  await eventually(async () => expect((await stored(composer)).version).toBe(0));
+});
+
+it("takes no words from where they are stored before they are stored where they went", async () => {
+  const composer = newChat();
+  const sentId = sentDraftKey("ada", crypto.randomUUID());
+  setDraftText(composer, "Hello");
+  await flushDraft(composer);
+  const put = runtimeCaller();
+  setRecordsTools({
+    ...put,
+    call: (tool, args, options) =>
+      JSON.stringify(args).includes(sentId)
+        ? Promise.resolve({ ok: false, error: { code: "internal_error", message: "" } })
+        : put.call(tool, args, options),
+  } as RuntimeCaller);
+  void sendOff(composer, messageOf(sentId, currentDraft(composer)), currentDraft(composer));
+  setDraftText(composer, "Next");
+  await flushDraft(composer);
+  expect(await storedText(composer)).toBe("Hello");
+  setRecordsTools(put);
+  await eventually(async () => expect(await storedText(composer)).toBe("Next"));
+  expect(await storedText(sentId)).toBe("Hello");
 });
 
 it("takes along what is attached while a draft moves into its chat", async () => {

@@ -1,26 +1,25 @@
-import type { Attachment, UploadedReference } from "@mivo/shared/records/attachment";
+import type { Attachment } from "@mivo/shared/records/attachment";
 import {
   type ArrivingFile,
   chatDraftKey,
-  chatOfSentDraft,
   isNoteDraftOf,
   noteDraftKey,
+  sentDraftOf,
 } from "@mivo/shared/records/draft";
 import { isOwnedBy, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import type { WriteResult } from "@mivo/shared/records/owner-writes";
 import type { Table } from "@mivo/shared/records/tables";
 import { reportHandledError } from "@mivo/shared/report/handled";
+import { appendSharedDocuments } from "@mivo/shared/runtime/protocol/shared-documents";
 import { joinStops } from "@mivo/shared/stores/join-stops";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useCallback, useSyncExternalStore } from "react";
 import {
   type Draft,
-  draftBehind,
   draftOfRecord,
   draftWithKept,
   EMPTY_DRAFT,
-  filesOfMessage,
   isEmptyDraft,
   isFilled,
   isSameAttachment,
@@ -30,15 +29,17 @@ import {
   recordOfDraft,
   referencesOf,
   sameDraft,
-  textAfterTry,
+  setApart,
   textBehind,
+  uploadsOfDraft,
   withKept,
+  withoutLoneKey,
 } from "./draft";
 import { createKeyedStore } from "./keyed-store";
 import { onAppDataReset, onRecordGone } from "./lifecycle";
 import { subscribeLoadedTables, tablesLoaded } from "./loaded";
 import { memoizeByObject } from "./memo";
-import type { Message } from "./message";
+import { createMessage, type Message, type SendOptions } from "./message";
 import { attachmentPreviews } from "./preview-cache";
 import { forgetRecord } from "./record-reads";
 import { onRecordsToolsChange, ownerRecordStore, recordsOwner } from "./record-session";
@@ -51,13 +52,8 @@ export const newChatDraftKey = (projectId: string, coworkerId: string): string =
   `new:${projectId}:${coworkerId}`;
 export const personalDraftKey = (coworkerId: string): string => `personal:${coworkerId}`;
 
-const NOT_SENDING = { sendKey: null, sendText: null };
-
 /** Between two saves of a draft, however steadily the person types. The first word after a pause is saved at once. */
 const SAVE_GAP_MS = 250;
-
-/** The longest that a message waits to be stored before it goes out. */
-const KEEP_LIMIT_MS = 1000;
 
 const edits = createKeyedStore<Draft>();
 const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
@@ -65,8 +61,6 @@ const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
 const saving = new Map<string, Draft>();
 /** The end of each draft's writes, which run one after another. */
 const writes = new Map<string, Promise<boolean>>();
-/** Drafts that are not saved before what was taken out of them is stored in another. */
-const holds = new Map<string, Promise<unknown>>();
 /** What the write that runs writes of each. */
 const writing = new Map<string, Draft>();
 /** Drafts edited before it was known what is stored of them. */
@@ -121,10 +115,7 @@ export const useDraftAttachments = (id: string): readonly Attachment[] => useDra
 
 export const useDraftArriving = (id: string): Draft["arriving"] => useDraftField(id, "arriving");
 
-/** The key of the message in the composer that was sent, but is not known to have arrived. */
-export const useUnconfirmedKey = (id: string): string | null => useDraftField(id, "sendKey");
-
-/** Something stands in the composer that was to go out, and may not have. */
+/** Something stands in the composer that was to go out, and came back. */
 export function useIsUnsent(id: string): boolean {
   const subscribe = useCallback((listener: () => void) => subscribeDrafts(listener, id), [id]);
   return useSyncExternalStore(
@@ -149,6 +140,12 @@ export const useDraftIds = (): ReadonlySet<string> => useSyncExternalStore(subsc
 const writeDraft = (store: OwnerRecordStore, id: string, draft: Draft): Promise<WriteResult> =>
   isEmptyDraft(draft) ? store.delete("drafts", id) : store.put("drafts", id, recordOfDraft(draft));
 
+/** What was moved out of a draft is still to be stored where it went. Until then nothing is written here: a kill would take both. */
+const isMoving = (id: string): boolean =>
+  [...edits.getSnapshot()].some(
+    ([target, { moved }]) => moved?.from === id && !structurallyEqual(storedDraft(target).moved, moved),
+  );
+
 /** Writes a draft behind the earlier writes of it. An empty one is deleted. */
 export function saveDraft(id: string, draft: Draft): Promise<boolean> {
   saving.set(id, draft);
@@ -164,21 +161,24 @@ async function writeAfter(
   draft: Draft,
 ): Promise<boolean> {
   await earlier;
-  await holds.get(id);
   if (began !== epoch) return false;
+  const waits = isMoving(id);
   writing.set(id, draft);
-  const isSaved = await runRecordWrite(
-    "drafts",
-    id,
-    (store) => writeDraft(store, id, draft),
-    (records) => {
-      if (records.length === 0) forgetRecord("drafts", id);
-      putCachedRecords(records);
-    },
-    { quiet: true },
-  );
+  const isSaved =
+    !waits &&
+    (await runRecordWrite(
+      "drafts",
+      id,
+      (store) => writeDraft(store, id, draft),
+      (records) => {
+        if (records.length === 0) forgetRecord("drafts", id);
+        putCachedRecords(records);
+      },
+      { quiet: true },
+    ));
   if (began !== epoch) return isSaved;
   writing.delete(id);
+  if (waits) saveSoon(id, SAVE_GAP_MS);
   if (saving.get(id) !== draft) return isSaved;
   writes.delete(id);
   // Where something newer overtook the write, the person goes on seeing what they typed.
@@ -234,12 +234,7 @@ function onDraftsLoaded(flush: (id: string) => void): void {
     bringBackLeftDrafts();
     bringBackKeptDrafts();
     for (const id of [...deferred]) flush(id);
-    for (const { id } of getDrafts()) {
-      void endMove(id);
-      // What a lost page was sending may stand here again while the person writes on.
-      const draft = currentDraft(id);
-      if (textAfterTry(draft) !== draft.text) setDraftText(id, textAfterTry(draft));
-    }
+    for (const { id } of getDrafts()) void endMove(id);
     releaseLoadWaiters(true);
   });
 }
@@ -277,7 +272,6 @@ onAppDataReset(() => {
   deferred.clear();
   saving.clear();
   writes.clear();
-  holds.clear();
   writing.clear();
   releaseLoadWaiters(false);
   edits.clear();
@@ -315,7 +309,7 @@ function bringBackLeftDrafts(): void {
 
 function editDraft(id: string, change: Partial<Draft>): void {
   const { attachments } = currentDraft(id);
-  const draft = { ...currentDraft(id), ...change };
+  const draft = withoutLoneKey({ ...currentDraft(id), ...change });
   const isUntouched = isEmptyDraft(draft) && !tablesLoaded(["drafts"]);
   edits.set(id, isUntouched ? undefined : draft);
   if (change.attachments) releasePreviews(attachments);
@@ -397,10 +391,11 @@ export function draftBelongsTo(id: string, kind: "project" | "coworker", target:
 
 /** Whether the draft goes when this record does. */
 export function isDraftOf(draftId: string, table: Table, id: string): boolean {
-  if (table === "projects") return draftBelongsTo(draftId, "project", id);
-  if (table === "coworkers") return draftBelongsTo(draftId, "coworker", id);
+  const place = sentDraftOf(draftId)?.place;
+  if (table === "projects") return draftBelongsTo(place ?? draftId, "project", id);
+  if (table === "coworkers") return draftBelongsTo(place ?? draftId, "coworker", id);
   if (isNoteDraftOf(draftId, id)) return true;
-  return table === "chats" && (draftId === chatDraftKey(id) || chatOfSentDraft(draftId) === id);
+  return table === "chats" && (draftId === chatDraftKey(id) || place === id);
 }
 
 onRecordGone((table, id) => {
@@ -409,87 +404,86 @@ onRecordGone((table, id) => {
 
 // Sending
 
-/** The key of an earlier try to send this very text, or a new one: another text is another message. */
-export function sendKeyFor(id: string, text: string, newKey: string = crypto.randomUUID()): string {
-  const { sendKey, sendText } = currentDraft(id);
-  return sendKey !== null && sendText === text ? sendKey : newKey;
+// A message leaves its composer as soon as the person sends it. From then on a draft of its own keeps it, until everybody
+// has it for whom it is or it comes back.
+
+/** The message that stands in a draft, for those whom it names. */
+export function messageOf(
+  draftId: string,
+  { text, attachments, mentions }: Pick<Draft, "text" | "attachments" | "mentions">,
+  options?: SendOptions,
+): Message {
+  const personText = text.trim();
+  const message = appendSharedDocuments(
+    personText,
+    attachments.map(({ target }) => target),
+  );
+  return createMessage(message, {
+    key: sentDraftOf(draftId)?.key,
+    draftId,
+    steer: true,
+    attachments: referencesOf(attachments),
+    uploads: uploadsOfDraft(attachments),
+    mentions: [...new Set(mentions.map(({ id }) => id))],
+    ...(message !== personText && { personText }),
+    ...options,
+  });
 }
 
-/** Stores the draft together with the key that its text is about to be sent under; null when it could not be. */
-export async function reserveSendKey(id: string, text: string, key?: string): Promise<string | null> {
-  const began = epoch;
-  if (!(await draftsLoaded()) || began !== epoch) return null;
-  const sendKey = key ?? sendKeyFor(id, text);
-  const isSaved = await saveSendKey(id, text, sendKey);
-  return isSaved && began === epoch ? sendKey : null;
-}
-
-async function saveSendKey(id: string, sendText: string, sendKey: string): Promise<boolean> {
-  editDraft(id, { sendKey, sendText });
-  return (await flushDraft(id)) ?? true;
-}
-
-/** Has the message's composer keep it with its key, so that it outlives the page until it has arrived. */
-export async function keepUntilSent({ draftId, text, key }: Message): Promise<void> {
-  if (draftId === undefined) return;
-  const earlier = writes.get(draftId);
-  const isKept = saveSendKey(draftId, text, key);
-  // Until this one can follow, the words stand there without the key, and would seem unsent once the page is lost.
-  await earlier;
-  // What cannot be stored now is none the worse for being sent; a Runtime that hangs takes both in their order.
-  const limit = new Promise((resolve) => setTimeout(resolve, KEEP_LIMIT_MS));
-  await Promise.race([isKept, limit]);
-}
-
-/** The message with this key has arrived; the composer may have moved on since. */
-export function clearArrived(id: string, key: string): void {
-  const { sendKey, sendText, attachments } = currentDraft(id);
-  if (sendKey !== key) return;
-  const message = sendText ?? "";
-  clearSent(id, message, referencesOf(attachments.slice(0, filesOfMessage(message))));
-}
-
-/** The message was sent: only what was typed behind it stays, or all of it where the person has changed it since. */
-export function clearSent(id: string, message: string, references: readonly UploadedReference[]): void {
-  for (const { kind, attachment_id } of references)
-    if (kind === "image") attachmentPreviews.handoff(attachment_id);
-  editDraft(id, draftBehind(currentDraft(id), message, references) ?? NOT_SENDING);
-  void flushDraft(id);
-}
-
-/**
- * Takes a message out of its composer into a draft of its own, which keeps it until everybody has it. In the composer stays
- * `rest`.
- */
+/** Has a message leave its composer. What it takes along is `draft`; `rest` stays. */
 export async function sendOff(
   composerId: string,
-  { draftId = "", key, text }: Message,
+  { draftId = "" }: Message,
   draft: Draft,
-  rest: Draft,
+  rest: Draft = EMPTY_DRAFT,
 ): Promise<void> {
   const moved = { from: composerId, text: draft.text };
   // Files that are still on their way here are for the next one.
   const { arriving } = currentDraft(composerId);
-  editDraft(draftId, { ...draft, arriving: [], sendKey: key, sendText: text, moved });
-  const isKept = Promise.all([holds.get(composerId), flushDraft(draftId)]);
-  holds.set(composerId, isKept);
-  edits.set(composerId, { ...rest, arriving });
-  await isKept;
-  if (holds.get(composerId) === isKept) holds.delete(composerId);
-  await flushDraft(composerId);
-  if (!isEmptyDraft(currentDraft(draftId))) editDraft(draftId, { moved: null });
+  editDraft(draftId, { ...draft, arriving: [], sendKey: null, sendText: null, moved });
+  editDraft(composerId, { ...rest, arriving });
+  const isStored = (await flushDraft(draftId)) !== false && (await flushDraft(composerId)) !== false;
+  if (isStored && !isEmptyDraft(currentDraft(draftId))) editDraft(draftId, { moved: null });
 }
 
-/** Puts a message that was on its way back into its composer, in front of what was written there since. */
-export async function bringBack(draftId: string, composerId: string): Promise<void> {
+/** Waits until the message is stored; false where it could not be. */
+export const isSentKept = async ({ draftId }: Message): Promise<boolean> =>
+  draftId === undefined || (await flushDraft(draftId)) !== false;
+
+/** Everybody has the message: nothing needs to keep it any more. */
+export function forgetSent({ draftId, attachments = [] }: Message): void {
+  if (draftId === undefined) return;
+  for (const { kind, attachment_id } of attachments)
+    if (kind === "image") attachmentPreviews.handoff(attachment_id);
+  clearDraft(draftId);
+}
+
+/**
+ * Puts a message that was on its way back into its composer, in front of what was written there since. Who did not ask for it
+ * may be about to write the next one, which must not stick to it.
+ */
+export async function bringBack(
+  { draftId = "", key: sendKey, text: sendText }: Message,
+  composerId: string,
+  isAskedFor: boolean,
+): Promise<void> {
   const sent = currentDraft(draftId);
-  const moved = { from: draftId, text: sent.text };
-  editDraft(composerId, { ...joinDrafts(sent, currentDraft(composerId)), moved });
+  const written = currentDraft(composerId);
+  if (isEmptyDraft(sent) || written.moved?.from === draftId) return;
+  const whole = joinDrafts(sent, written);
+  editDraft(draftId, { moved: null });
+  editDraft(composerId, {
+    ...whole,
+    text: isAskedFor || written.text !== "" ? whole.text : setApart(whole.text),
+    sendKey,
+    sendText,
+    moved: { from: draftId, text: sent.text },
+  });
   await flushDraft(composerId);
   await endMove(composerId);
 }
 
-/** Moves what stands in a composer behind the draft of a chat; into an empty one with the key that it went out under. */
+/** Moves what stands in a composer behind the draft of a chat. */
 export async function appendToDraft(sourceId: string, chatId: string): Promise<void> {
   const id = chatDraftKey(chatId);
   const source = currentDraft(sourceId);
@@ -497,10 +491,7 @@ export async function appendToDraft(sourceId: string, chatId: string): Promise<v
   const draft = currentDraft(id);
   // Whoever moves it already takes along what is added meanwhile.
   if (draft.moved?.from === sourceId) return;
-  const { text, mentions, attachments, arriving } = joinDrafts(draft, source);
-  const { sendKey, sendText } = isEmptyDraft(draft) ? source : draft;
-  const moved = { from: sourceId, text: source.text };
-  editDraft(id, { text, mentions, attachments, arriving, sendKey, sendText, moved });
+  editDraft(id, { ...joinDrafts(draft, source), moved: { from: sourceId, text: source.text } });
   // It stands in the one place before it goes from the other.
   await flushDraft(id);
   if (await endMove(id)) await appendToDraft(sourceId, chatId);
@@ -514,7 +505,7 @@ async function endMove(id: string): Promise<boolean> {
   const { moved, attachments } = currentDraft(id);
   if (!moved) return false;
   const left = currentDraft(moved.from);
-  const behind = left.text === moved.text ? "" : textBehind(left.text, (part) => part === moved.text);
+  const behind = left.text === moved.text ? "" : textBehind(left.text, moved.text);
   const added = left.attachments.filter(
     (item) => !attachments.some((known) => isSameAttachment(item, known)),
   );

@@ -35,7 +35,7 @@ export type DraftParts = z.infer<typeof DraftPartsSchema>;
 /** What stands unsent in a composer. */
 export const DraftSchema = recordSchema({
   text: z.string(),
-  /** The key and text of a send of this draft that is under way. */
+  /** The key and text of a message that came back here from its way. */
   send_key: z.uuid().optional(),
   send_text: z.string().optional(),
   /** The version of the file that an edited note began with. The text is then the whole note. */
@@ -49,11 +49,17 @@ export type Draft = z.infer<typeof DraftSchema>;
 /** The id of the draft for the next message in a chat. */
 export const chatDraftKey = (chatId: string): string => `chat:${chatId}`;
 
-/** The id of a message that has left the message box of a chat, and which not everybody has yet for whom it is. */
-export const sentDraftKey = (chatId: string, messageKey: string): string => `sent:${chatId}:${messageKey}`;
+/**
+ * The id of what keeps a message that has left its message box, until everybody has it for whom it is. `place`: the chat in
+ * which it was written, or the draft of a new one.
+ */
+export const sentDraftKey = (place: string, messageKey: string): string => `sent:${place}:${messageKey}`;
 
-/** The chat in which such a message was written; null for every other draft. */
-export const chatOfSentDraft = (draftId: string): string | null => /^sent:(.*):/.exec(draftId)?.[1] ?? null;
+/** Where such a message was written, and its key; null for every other draft. */
+export function sentDraftOf(draftId: string): { readonly place: string; readonly key: string } | null {
+  const [, place, key] = /^sent:(.*):(.*)$/.exec(draftId) ?? [];
+  return place !== undefined && key !== undefined ? { place, key } : null;
+}
 
 /** The id of what the person has begun to answer to a request, or to one of its questions. */
 export const answerDraftKey = (requestId: string, questionId = ""): string =>

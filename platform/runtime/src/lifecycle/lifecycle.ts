@@ -3,7 +3,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { inFolder } from "@mivo/node/real-folder";
-import { answerDraftKey, chatDraftKey, chatOfSentDraft, isNoteDraftOf } from "@mivo/shared/records/draft";
+import { answerDraftKey, chatDraftKey, isNoteDraftOf, sentDraftOf } from "@mivo/shared/records/draft";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { LifecycleReply, LifecycleRequest } from "@mivo/shared/runtime/protocol/tools/lifecycle";
@@ -78,7 +78,7 @@ export async function changeLifecycle(
           if (
             plan.chats.some(
               ({ id }) =>
-                draft === chatDraftKey(id) || chatOfSentDraft(draft) === id || isNoteDraftOf(draft, id),
+                draft === chatDraftKey(id) || sentDraftOf(draft)?.place === id || isNoteDraftOf(draft, id),
             ) ||
             answers.some((answer) => draft.startsWith(answer))
           )

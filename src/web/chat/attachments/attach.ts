@@ -7,7 +7,7 @@ import { endOfPage, PAGE_ID } from "../../device/page-life";
 import { useStore } from "../../hooks/use-store";
 import { classifyDroppedItem, pickFolder } from "../../runtime/folders";
 import { currentRuntime } from "../../stores/current-runtime";
-import { type DraftFiles, mergeAttachments, withArrived, withoutAttached } from "../../stores/draft";
+import { type DraftFiles, withArrived, withoutAttached } from "../../stores/draft";
 import {
   currentDraft,
   isDraftOf,
@@ -18,7 +18,6 @@ import {
 } from "../../stores/drafts";
 import { onAppDataReset, onRecordGone } from "../../stores/lifecycle";
 import { attachmentPreviews } from "../../stores/preview-cache";
-import { filesUnderway, useFilesUnderway } from "../../stores/underway";
 import { dismissToastsByTitle, showErrorToast } from "../../ui/toasts";
 import { inChosenOrder } from "./chosen-order";
 import { createAttachmentUploader, supportsAttachmentUpload, takeArrived } from "./chunked-upload";
@@ -45,23 +44,18 @@ onRecordGone((table, id) => {
   }
 });
 
-/** What goes with the next message, behind the files of one that is on its way. */
-const attachedTo = (draftId: string): readonly Attachment[] =>
-  currentDraft(draftId).attachments.slice(filesUnderway(draftId));
-
-/** Changes what goes with the next message and what is still to come in one step: no page finds a file in both places. */
+/** Changes what is attached and what is still to come in one step: no page finds a file in both places. */
 function changeFiles(draftId: string, change: (files: DraftFiles) => DraftFiles): void {
   const draft = currentDraft(draftId);
-  const sent = draft.attachments.slice(0, filesUnderway(draftId));
-  const { attachments, arriving } = change({ ...draft, attachments: attachedTo(draftId) });
-  putDraft(draftId, { ...draft, attachments: [...sent, ...attachments], arriving });
+  const { attachments, arriving } = change(draft);
+  putDraft(draftId, { ...draft, attachments, arriving });
 }
 
 function queueOf(draftId: string): UploadQueue {
   const known = queues.get(draftId);
   if (known) return known;
   const queue = createUploadQueue({
-    attached: () => attachedTo(draftId),
+    attached: () => currentDraft(draftId).attachments,
     attach(id, item, preview) {
       const { uploaded } = item;
       if (uploaded && preview !== null) attachmentPreviews.set(uploaded.attachment_id, preview);
@@ -209,9 +203,7 @@ export interface Attach {
 
 export function useAttachmentPicker(draftId: string): Attach {
   const queue = queueOf(draftId);
-  const attachments = useDraftAttachments(draftId);
-  const sent = useFilesUnderway(draftId);
-  const items = useMemo(() => mergeAttachments([], attachments.slice(sent)), [attachments, sent]);
+  const items = useDraftAttachments(draftId);
   const arriving = useDraftArriving(draftId);
   const running = useStore(queue.uploads);
   const lost = useStore(lostFiles);

@@ -10,11 +10,9 @@ import { lazyComponent } from "../../ui/lazy-component";
 import { useReadOnly } from "../../ui/read-only";
 import { keepCoworkerAwake } from "../delivery/awake";
 import { steeringLabels } from "../delivery/steering";
-import { isOnItsOwn } from "../delivery/thread/owed";
 import { limitsPlaceholder } from "../notices/first-message-limits";
 import { useMoveNote } from "../notices/move-note";
 import { useOpenChat } from "../open/open-chat";
-import { useArrivedDraft, useBeginningDraft } from "./arrived-draft";
 import { useChatCall } from "./call/chat-call";
 import { DraftComposer } from "./draft-composer";
 import type { FocusRequest } from "./input";
@@ -46,8 +44,6 @@ export function ChatComposer({ aside }: ChatComposerProps) {
   const isReadOnly = useReadOnly();
   const isPlain = aside === null;
   const recipients = useRecipients(open);
-  useArrivedDraft(open, recipients);
-  useBeginningDraft(open);
   const send = useComposerSend(open);
   const awaitedId = recipients[0]?.chatId ?? chatId;
   useEffect(() => onDraftEdit(draft.id, () => keepCoworkerAwake(awaitedId)), [awaitedId, draft.id]);
@@ -58,10 +54,11 @@ export function ChatComposer({ aside }: ChatComposerProps) {
     recipients.filter((one) => one.chatId !== chatId || !isAgentFree),
   );
   const waitingNote = useMoveNote();
-  const onItsWay = outgoing.findLast(({ pending, message }) => pending && !isOnItsOwn(message));
-  const isSlow = useOutlasts(onItsWay !== undefined, SLOW_SENDING_MS);
+  // In a thread the message itself says so.
+  const isOnItsWay = chat?.thread_id === null && outgoing.some(({ pending }) => pending);
+  const isSlow = useOutlasts(isOnItsWay, SLOW_SENDING_MS);
   const sending = text(isSlow ? "chat.composer.stillSending" : "chat.composer.sending");
-  const pendingLabel = onItsWay && (waitingNote ?? sending);
+  const pendingLabel = isOnItsWay ? (waitingNote ?? sending) : undefined;
   const isFull = composerState(archived, capacity.full, running) === "full";
   // In a thread the person can still write to others.
   const isDisabled = isReadOnly || (isFull && chat?.thread_id === null);
@@ -135,7 +132,6 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       composer={composer}
       draft={draft}
       thread={chat?.thread_id ? { threadId: chat.thread_id, coworkerId: chat.coworker_id } : null}
-      sending={onItsWay ? (onItsWay.message.personText ?? onItsWay.message.text) : null}
     />
   );
   if (!call.begun) return message;

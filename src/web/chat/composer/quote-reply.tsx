@@ -67,7 +67,7 @@ export function useQuoteReply({ chatId, activeId, chat, draft, writing }: OpenCh
     const { text: words, mentions } = isForOther ? naming(coworkerId, stopped) : { ...stopped, mentions: [] };
     const current = draft.read();
     const isThere =
-      textBehind(current.text, (part) => part === words) !== null &&
+      textBehind(current.text, words) !== null &&
       stopped.attachments.every((file) => current.attachments.some((one) => isSameAttachment(one, file)));
     if (!isThere) {
       // What the person has written since then stays, behind it.
@@ -83,7 +83,7 @@ export function useQuoteReply({ chatId, activeId, chat, draft, writing }: OpenCh
     draft.setMessage(words, [...mentions, ...current.mentions]);
   });
   const takeBack = useStableCallback((message: Message) => {
-    void takeBackOwed(chatId, message);
+    void takeBackOwed(chatId, message, true);
     writing.begin();
   });
   return { quote, edit, address, takeBack };

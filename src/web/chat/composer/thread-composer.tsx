@@ -1,6 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
-import { joinTexts } from "../../stores/draft";
 import { useDraftMentions } from "../../stores/drafts";
 import { useChats, useCoworkers, useThreads } from "../../stores/records";
 import { useCompactHeader } from "../../ui/page-chrome";
@@ -24,16 +23,13 @@ export interface ThreadPlace {
 interface ThreadComposerProps extends ThreadPlace {
   readonly draft: DraftActions;
   readonly composer: Omit<ComposerProps, "value">;
-  /** The text that the person sees. */
   readonly value: string;
-  /** What the draft keeps unseen in front of it. */
-  readonly sending: string;
   readonly called?: CalledChat | undefined;
 }
 
 /** The message box of a thread, in which the person can turn to each coworker. */
 export function ThreadComposerSlot(props: ThreadComposerProps) {
-  const { threadId, coworkerId, draft, composer, value, sending } = props;
+  const { threadId, coworkerId, draft, composer, value } = props;
   const { text } = useI18n();
   const isPhone = useCompactHeader();
   const coworkers = useCoworkers();
@@ -43,10 +39,8 @@ export function ThreadComposerSlot(props: ThreadComposerProps) {
     threadId !== null && chat.thread_id === threadId ? [chat.coworker_id] : [],
   );
   const chosen = useDraftMentions(draft.id);
-  const change = (typed: string, added: readonly Mention[] = []) => {
-    const whole = joinTexts(sending, typed);
-    draft.setMessage(whole, stillNamed(whole, [...added, ...chosen], peopleFor(draft.read())));
-  };
+  const change = (typed: string, added: readonly Mention[] = []) =>
+    draft.setMessage(typed, stillNamed(typed, [...added, ...chosen], peopleFor(draft.read())));
   return (
     <MentionPicker
       {...composer}

@@ -4,7 +4,7 @@ import { useStableCallback } from "../../hooks/stable-callback";
 import { getSendQueue, useSendQueue } from "../../stores/send-queue";
 import { deliveryConfirmed } from "../delivery/outcome";
 import type { OpenChat } from "../open/open-chat";
-import { submitComposerMessage } from "./send";
+import { submitMessage } from "./send";
 
 /**
  * Sends a message once more of which nobody knows whether it arrived; under its old key it arrives once. This
@@ -20,7 +20,7 @@ export function useUnconfirmedDraftRetry(open: OpenChat): (() => void) | undefin
     if (!unconfirmedDraft || retried.current === failure) return;
     if (getSendQueue(chatId).unconfirmedDraft !== unconfirmedDraft) return;
     retried.current = failure;
-    submitComposerMessage(open, unconfirmedDraft);
+    submitMessage(open, unconfirmedDraft);
   });
   const isOpen = history.ready && unconfirmedDraft !== undefined && failure !== null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: new events may show the message.

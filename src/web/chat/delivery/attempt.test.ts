@@ -44,11 +44,17 @@ async function send({ state = "done", options, replies = [], meanwhile }: Scene)
     },
   });
   setCurrentRuntime(runtime);
-  const value = { coworker_id: "ada", project_id: null, active_session_id: CHAT, session_ids: [CHAT] };
+  const value = {
+    coworker_id: "ada",
+    project_id: null,
+    thread_id: null,
+    active_session_id: CHAT,
+    session_ids: [CHAT],
+  };
   putCachedRecord({ table: "chats", id: CHAT, value: value as unknown as Chat });
   applySessionStatus({ session_id: CHAT, state, mode: "auto", last_event_at: null } as SessionStatus);
   const prepare = async () => meanwhile?.(runtime);
-  const result = await sendToChat(CHAT, createMessage("Hello", { key: KEY, ...options }), { prepare });
+  const result = await sendToChat(CHAT, createMessage("Hello", { key: KEY, ...options }), prepare);
   const { messages, recovered, failure } = getSendQueue(CHAT);
   const outcome = result.ok ? "ok" : result.error.code;
   return { calls, outcome, queue: messages.length, recovered, shown: failure?.code ?? null };
@@ -112,8 +118,12 @@ it("leaves a message that may have arrived to the person, where the Runtime does
   const sent = send({ replies: [lost] });
   await vi.runAllTimersAsync();
   vi.useRealTimers();
-  expect(await sent).toMatchObject({ ...kept, outcome: "delivery_uncertain", shown: "delivery_uncertain" });
-  expect(getSendQueue(CHAT).unconfirmedDraft?.key).toBe(KEY);
+  expect(await sent).toMatchObject({ outcome: "delivery_uncertain", shown: "delivery_uncertain" });
+  const { messages, unconfirmedDraft } = getSendQueue(CHAT);
+  expect(unconfirmedDraft?.key).toBe(KEY);
+  // It stays in sight, once, and the person can write on.
+  expect(messages).toMatchObject([{ deliveryState: "uncertain" }]);
+  expect(messages[0]).not.toHaveProperty("pending");
 });
 
 it("sends it again by itself, under its key, as soon as the Runtime does", async () => {

@@ -9,9 +9,9 @@ import { sendLimitsRefusal } from "../../limits/chat-gates";
 import { startReplyTrace } from "../../report/reply-traces";
 import { allowYolo } from "../../runtime/folders";
 import { currentRuntime, onRuntimeChange } from "../../stores/current-runtime";
-import { clearArrived, keepUntilSent } from "../../stores/drafts";
+import { isSentKept } from "../../stores/drafts";
 import type { Message } from "../../stores/message";
-import { activeSessionOf } from "../../stores/records";
+import { activeSessionOf, findChat } from "../../stores/records";
 import {
   getSendQueue,
   queueOutgoingMessage,
@@ -27,22 +27,16 @@ import { chatCommandFailed, chatIdOf, type SendResult, sendSucceeded, stopOutcom
 /** So long the Runtime may take to come back before the person is told that it does not answer. */
 const RECONNECT_MS = 15_000;
 
-interface AttemptOptions {
-  /** Comes before all else, while the message already shows in the chat. */
-  readonly prepare?: () => Promise<void>;
-  /** It goes to several coworkers: its draft keeps it until all have it. */
-  readonly isPart?: boolean;
-}
-
 /**
  * One try to bring a message to one chat, whose send queue shows it meanwhile. The Runtime takes it in whatever state the
  * chat's session is, and under its key once. A stop of the session ends the try; one that is under way already only holds
- * it up, because the person wrote it for the time after.
+ * it up, because the person wrote it for the time after. `prepare` comes before all else, while the message already shows in the
+ * chat.
  */
 export async function sendToChat(
   id: string,
   message: Message,
-  { prepare, isPart = false }: AttemptOptions = {},
+  prepare?: () => Promise<void>,
 ): Promise<SendResult> {
   const chatId = chatIdOf(id);
   const session = activeSessionOf(chatId);
@@ -52,7 +46,7 @@ export async function sendToChat(
   const endTrace = startReplyTrace(session, message.key);
 
   async function run(): Promise<SendResult> {
-    await keepUntilSent(message);
+    await isSentKept(message);
     await prepare?.();
     const refusal = (await untilFree(chatId)) ?? (await sendLimitsRefusal(session));
     const stopped = await stopOutcome(chatId, signal);
@@ -82,7 +76,8 @@ export async function sendToChat(
     // Under its key it arrives once, so whoever answers next gets it again.
     const next = isLost ? await nextRuntime(client, signal) : null;
     if (next && !signal.aborted) return dispatch(next);
-    if (error.code === "delivery_uncertain" || (mayHaveArrived && !definitiveRefusal)) return leftUncertain();
+    const isStopped = signal.aborted && error.code !== "delivery_uncertain";
+    if ((isLost && !isStopped) || (mayHaveArrived && !definitiveRefusal)) return leftUncertain();
     const stopped = await stopOutcome(chatId, signal);
     if (stopped) return stopped;
     // The chat shows how many wait already.
@@ -93,7 +88,6 @@ export async function sendToChat(
   function arrived(outcome: SendOutcome = {}): SendResult {
     const state = "state" in outcome ? outcome.state : undefined;
     updateOutgoingMessage(chatId, entryId, "queued" in outcome, state);
-    if (message.draftId !== undefined && !isPart) clearArrived(message.draftId, message.key);
     if (outcome.mode_recovered) {
       setSendRecovered(chatId, "mode");
       // The computer's rules may have changed since the Runtime read them.
@@ -115,7 +109,10 @@ export async function sendToChat(
   });
   if (!result.ok) {
     endTrace("error");
-    updateOutgoingMessage(chatId, entryId, null);
+    // A thread tells by itself who lacks it.
+    const staysInSight =
+      result.error.code === "delivery_uncertain" && findChat(chatId)?.value.thread_id === null;
+    updateOutgoingMessage(chatId, entryId, staysInSight ? false : null, "uncertain");
   }
   return result;
 }

@@ -6,6 +6,7 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { afterEach, expect, it } from "vitest";
 import { setBridgeSource } from "../../device/bridge";
 import { setCurrentRuntime } from "../../stores/current-runtime";
+import { currentDraft } from "../../stores/drafts";
 import { resetAppData } from "../../stores/lifecycle";
 import { putCachedRecord } from "../../stores/records";
 import { applySessionStatus } from "../../stores/sessions";
@@ -26,16 +27,17 @@ const yes = (content: object = {}) => ({ structuredContent: content });
 const cancelled = yes({ key: held.key, state: "cancelled" });
 
 it.each([
-  ["sends it at once", "", [cancelled, yes()], "sent", ["cancel_send", "steer"]],
-  ["leaves it where the composer is in use", "Hm", [], "failed", []],
-  ["leaves one that has just gone out", "", [no("invalid_state")], "settled", ["cancel_send"]],
-  ["leaves one that may have arrived", "", [yes({ state: "uncertain" })], "settled", ["cancel_send"]],
+  ["sends it at once", "", [cancelled, yes()], "sent", ["cancel_send", "steer"], ""],
+  ["leaves it where the composer is in use", "Hm", [], "failed", [], ""],
+  ["leaves one that has just gone out", "", [no("invalid_state")], "settled", ["cancel_send"], ""],
+  ["leaves one that may have arrived", "", [yes({ state: "uncertain" })], "settled", ["cancel_send"], ""],
   [
     "has it wait again",
     "",
     [cancelled, no("harness_error"), yes()],
     "failed",
     ["cancel_send", "steer", "send"],
+    "",
   ],
   [
     "gives it back to the person",
@@ -43,8 +45,9 @@ it.each([
     [cancelled, no("harness_error"), no("harness_error")],
     "failed",
     ["cancel_send", "steer", "send"],
+    "Faster",
   ],
-] as const)("a message that waits: %s", async (_, written, replies, outcome, calls) => {
+] as const)("a message that waits: %s", async (_, written, replies, outcome, calls, back) => {
   setBridgeSource({ features: {} } as unknown as MivoBridge);
   const value = { coworker_id: "ada", project_id: null, active_session_id: CHAT, session_ids: [CHAT] };
   putCachedRecord({ table: "chats", id: CHAT, value: value as unknown as Chat });
@@ -61,18 +64,10 @@ it.each([
       },
     }),
   );
-  let text: string = written;
-  const composer = {
-    draftId: "draft",
-    empty: () => text === "",
-    putBack: (back: string) => {
-      text = back;
-    },
-    focus: () => {},
-  };
+  const composer = { draftId: "draft", empty: () => written === "", focus: () => {} };
   expect(await sendHeldMessageNow(CHAT, { text: "Faster", delivery: held }, composer)).toBe(outcome);
   expect(called).toEqual(calls);
-  expect(text).toBe(calls.length > 1 ? "Faster" : written);
+  expect(currentDraft("draft").text).toBe(back);
 });
 
 it.each<[name: string, queued: readonly Partial<QueuedMessage>[], canInterrupt: boolean, offered: boolean]>([

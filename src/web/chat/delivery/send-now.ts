@@ -1,8 +1,11 @@
+import { sentDraftKey } from "@mivo/shared/records/draft";
 import { sentWords } from "@mivo/shared/runtime/protocol/message-words";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { currentRuntime } from "../../stores/current-runtime";
-import { createMessage, findMessage, optionsForNewMessage, type SendOptions } from "../../stores/message";
+import { EMPTY_DRAFT } from "../../stores/draft";
+import { bringBack, forgetSent, sendOff } from "../../stores/drafts";
+import { createMessage, findMessage, keyOfNewMessage, optionsForNewMessage } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
 import { setDeliveryState, setSendFailure } from "../../stores/send-queue";
 import { showErrorToast } from "../../ui/toasts";
@@ -17,11 +20,10 @@ export interface SendNowRequest {
   readonly delivery: MessageDelivery;
 }
 
-/** The chat's composer. A text that is taken back from the Runtime stands there until it has arrived. */
+/** The chat's composer, where a text is put that could neither go out nor wait again. */
 interface ComposerBox {
   readonly draftId: string;
   readonly empty: () => boolean;
-  readonly putBack: (text: string) => void;
   readonly focus: () => void;
 }
 
@@ -72,13 +74,16 @@ export async function sendHeldMessageNow(
   setDeliveryState(chatId, delivery.key, reply.data.state);
   if (reply.data.state !== "cancelled") return "settled";
 
-  composer.putBack(text);
   const earlier = findMessage(delivery.key);
-  const options: SendOptions = {
-    ...(earlier && optionsForNewMessage(earlier)),
-    draftId: composer.draftId,
+  const key = keyOfNewMessage();
+  const draftId = sentDraftKey(chatId, key);
+  const message = createMessage(text, { ...(earlier && optionsForNewMessage(earlier)), key, draftId });
+  void sendOff(composer.draftId, message, { ...EMPTY_DRAFT, text });
+  const send = async (steer: boolean) => {
+    const result = await sendToChat(chatId, { ...message, steer });
+    if (result.ok) forgetSent(message);
+    return result;
   };
-  const send = (steer: boolean) => sendToChat(chatId, createMessage(text, { ...options, steer }));
   const steered = await send(true);
   if (steered.ok) return "sent";
   if (steered.error.code === "delivery_uncertain") return "settled";
@@ -86,6 +91,7 @@ export async function sendHeldMessageNow(
   if (waiting.ok) return failed("chat.steering.sendNowFailed");
   if (waiting.error.code === "delivery_uncertain") return "settled";
   setSendFailure(chatId, null);
+  void bringBack(message, composer.draftId, true);
   return failed("chat.steering.sendNowRestored");
 }
 

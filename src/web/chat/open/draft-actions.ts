@@ -1,44 +1,17 @@
-import type { Attachment, UploadedReference } from "@mivo/shared/records/attachment";
-import { appendSharedDocuments } from "@mivo/shared/runtime/protocol/shared-documents";
+import type { Attachment } from "@mivo/shared/records/attachment";
 import { useEffect, useMemo } from "react";
-import { type Draft, mergeAttachments, referencesOf } from "../../stores/draft";
-import {
-  clearSent,
-  currentDraft,
-  emptyDraft,
-  flushDraft,
-  reserveSendKey,
-  setDraftAttachments,
-  setDraftText,
-} from "../../stores/drafts";
+import type { Draft } from "../../stores/draft";
+import { currentDraft, flushDraft, setDraftAttachments, setDraftText } from "../../stores/drafts";
 
 /** What one composer does with its draft. The same functions for as long as it shows the same draft. */
 export function createDraftActions(id: string) {
-  /** What was attached when the message to send was put together. */
-  let composed: readonly UploadedReference[] = [];
   return {
     id,
     read: () => currentDraft(id),
     set: (text: string) => setDraftText(id, text),
     setMessage: (text: string, mentions: Draft["mentions"]) => setDraftText(id, text, mentions),
     setAttachments: (attachments: readonly Attachment[]) => setDraftAttachments(id, attachments),
-
-    /** The message to send: the text, and by name what is attached. */
-    compose(text: string): string {
-      // A message that came back stands there beside the next one, which may have the same files.
-      const attachments = mergeAttachments([], currentDraft(id).attachments);
-      if (attachments.length < currentDraft(id).attachments.length) setDraftAttachments(id, attachments);
-      composed = referencesOf(attachments);
-      return appendSharedDocuments(
-        text,
-        attachments.map(({ target }) => target),
-      );
-    },
-
-    clear: () => emptyDraft(id),
-    clearSent: (message: string, references = composed) => clearSent(id, message, references),
     flush: () => flushDraft(id),
-    reserveSendKey: (message: string, key?: string) => reserveSendKey(id, message, key),
   };
 }
 

@@ -20,8 +20,7 @@ export function useRunTaskHere(): TaskRunner {
       const value = { ...chat, trained_task_id: id, result_seen: false };
       await saveRecord("chats", chatId, value, chat);
     };
-    const send = () =>
-      commands.run((finish) => void sendToChat(chatId, message, { prepare }).then(finish), send);
+    const send = () => commands.run((finish) => void sendToChat(chatId, message, prepare).then(finish), send);
     send();
   });
   const isBusy = !history.ready || commands.inFlight;

@@ -13,7 +13,6 @@ export function useSteeringAction(): SteeringAction {
       steeringAction(chatId, status, {
         draftId: draft.id,
         empty: () => draft.read().text.trim() === "",
-        putBack: draft.set,
         focus: writing.resume,
       }),
     [chatId, status, draft, writing.resume],

@@ -1,7 +1,6 @@
 import { expect, it } from "vitest";
 import {
   appendSharedDocuments,
-  isMessageOf,
   matchMessageMarkers,
   matchPlainSharedDocuments,
   parseMessageMarkers,
@@ -53,8 +52,6 @@ it.each([
   expect(parseMessageMarkers(message)).toEqual({ text, targets });
   expect(matchMessageMarkers(message, [], text)).toEqual({ text, targets });
   expect(matchMessageMarkers(message, [], `${text}!`)).toBeNull();
-  expect(isMessageOf(message, text, targets)).toBe(true);
-  expect(isMessageOf(message, text, [...targets, "/later.md"])).toBe(false);
 });
 
 it("takes no block for its own that it would have written otherwise", () => {

@@ -68,13 +68,6 @@ export function matchMessageMarkers(
   return read?.text === personText ? read : null;
 }
 
-/** Whether the text is what a message with these words and targets was sent as, today or by earlier versions. */
-export function isMessageOf(sent: string, text: string, targets: readonly string[]): boolean {
-  if (sent === appendSharedDocuments(text, targets)) return true;
-  const plain = `${SHARED_DOCUMENTS_LINE}\n${targets.map((target) => `- ${target}`).join("\n")}`;
-  return targets.length > 0 && sent === (text === "" ? plain : `${text}\n\n${plain}`);
-}
-
 const PATH_OR_WEB_ADDRESS = /^(?:\/|[a-z]:[\\/]|\\\\|https?:\/\/)/i;
 
 /**

@@ -1,43 +1,48 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { VOICE_TEXT_OFF, type VoiceComposerState } from "@mivo/shared/voice/conversation";
-import { expect, it, vi } from "vitest";
-import { EMPTY_DRAFT } from "../../../stores/draft";
+import { expect, it } from "vitest";
+import { EMPTY_DRAFT, joinTexts } from "../../../stores/draft";
 import { keepWords } from "./keep-words";
 
 function startCall(draft = "") {
   const composer = createExternalStore<VoiceComposerState>({ view: "voice", text: "" });
-  const answers: ((isSent: boolean) => void)[] = [];
-  const reserveSendKey = vi.fn(async () => null);
-  const words = keepWords(() => new Promise((resolve) => answers.push(resolve)), {
-    id: "chat:a",
+  let answer = (_isSent: boolean) => {};
+  const submit = (text: string, _key: string, rest: string) => {
+    draft = rest;
+    return new Promise<boolean>((resolve) => {
+      answer = (isSent) => {
+        // What could not be sent comes back.
+        if (!isSent) draft = joinTexts(text, draft);
+        resolve(isSent);
+      };
+    });
+  };
+  const words = keepWords(submit, {
     read: () => ({ ...EMPTY_DRAFT, text: draft }),
     set(text) {
       draft = text;
     },
-    reserveSendKey,
   });
   words.follow({ composer });
   return {
     draft: () => draft,
-    reserveSendKey,
     type: (text: string) => composer.set({ view: "keyboard", text }),
     end: () => composer.set(VOICE_TEXT_OFF),
     async send(text: string, isSent: boolean, meanwhile = () => {}) {
       const sending = words.send(text, "key");
       meanwhile();
-      answers.pop()?.(isSent);
+      answer(isSent);
       expect(await sending).toBe(isSent);
     },
   };
 }
 
-it("keeps what was said and could not be sent, under the key that it was sent with", async () => {
-  const { send, draft, reserveSendKey } = startCall("For later");
+it("leaves the draft alone when something was said", async () => {
+  const { send, draft } = startCall("For later");
   await send("Order the lamps", true);
-  expect([draft(), reserveSendKey.mock.calls]).toEqual(["For later", []]);
+  expect(draft()).toBe("For later");
   await send("Order the chairs", false);
   expect(draft()).toBe("Order the chairs\n\nFor later");
-  expect(reserveSendKey.mock.calls).toEqual([["Order the chairs", "key"]]);
 });
 
 it("keeps what is typed in the call with every letter, until it was sent", async () => {
@@ -46,8 +51,9 @@ it("keeps what is typed in the call with every letter, until it was sent", async
   type("Order the chairs ");
   expect(draft()).toBe("Order the chairs \n\nFor later");
   await send("Order the chairs", false);
-  expect(draft()).toBe("Order the chairs \n\nFor later");
-  await send("Order the chairs", true);
+  type("Order the chairs today");
+  expect(draft()).toBe("Order the chairs today\n\nFor later");
+  await send("Order the chairs today", true);
   type("");
   expect(draft()).toBe("For later");
   type("And the lamps");

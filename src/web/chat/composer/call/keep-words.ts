@@ -1,41 +1,45 @@
 import type { BrainstormLoop } from "@mivo/shared/voice/conversation";
 import { joinTexts } from "../../../stores/draft";
-import type { SendOptions } from "../../../stores/message";
 import type { DraftActions } from "../../open/draft-actions";
 
-/** What the person said or typed in a call outlives it, and the page, unless it was sent. */
+/**
+ * What the person types in a call outlives it, and the page: the chat's draft begins with it. `submit` sends a text and leaves
+ * `rest` in that draft.
+ */
 export function keepWords(
-  submit: (text: string, options: SendOptions) => Promise<boolean>,
-  draft: Pick<DraftActions, "id" | "read" | "set" | "reserveSendKey">,
+  submit: (text: string, key: string, rest: string) => Promise<boolean>,
+  draft: Pick<DraftActions, "read" | "set">,
 ) {
-  /** With this the chat's draft begins, too. */
   let typed = "";
-  let isOver = false;
+  /** It stands in the call's own field until it has arrived, and no more in the draft. */
+  let sent = "";
 
-  function hold(text: string): void {
-    const { text: all } = draft.read();
-    const rest = all.startsWith(typed) ? all.slice(typed.length).trimStart() : all;
-    typed = text;
-    draft.set(joinTexts(text, rest));
+  function rest(): string {
+    const { text } = draft.read();
+    return text.startsWith(typed) ? text.slice(typed.length).trimStart() : text;
   }
   return {
     async send(text: string, key: string): Promise<boolean> {
       const isTyped = text === typed.trim();
-      const isSent = await submit(text, { key, ...(isTyped && { draftId: draft.id }) });
+      const left = isTyped ? rest() : draft.read().text;
       if (isTyped) {
-        if (isSent && isOver) hold("");
-      } else if (!isSent) {
-        draft.set(joinTexts(text, draft.read().text));
-        // Whichever way it is sent again, it arrives once.
-        void draft.reserveSendKey(text, key);
+        sent = typed;
+        typed = "";
       }
+      const isSent = await submit(text, key, left);
+      // It is back, and the person goes on with it where they typed it.
+      if (isTyped && draft.read().text.startsWith(text)) typed = text;
       return isSent;
     },
     follow({ composer }: Pick<BrainstormLoop, "composer">): () => void {
       return composer.subscribe(() => {
         const { view, text } = composer.getSnapshot();
-        isOver = view === "off";
-        if (!isOver && text !== typed) hold(text);
+        if (view === "off" || text === sent) return;
+        sent = "";
+        if (text === typed) return;
+        const next = joinTexts(text, rest());
+        typed = text;
+        draft.set(next);
       });
     },
   };

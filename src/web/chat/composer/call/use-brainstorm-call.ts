@@ -1,10 +1,13 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
+import { sentDraftKey } from "@mivo/shared/records/draft";
 import { recordCallFailure } from "@mivo/shared/report/activity";
 import type { CallFailureData } from "@mivo/shared/report/breadcrumbs";
 import type { BrainstormLoop } from "@mivo/shared/voice/conversation";
 import { useEffect, useState } from "react";
 import { useStableCallback } from "../../../hooks/stable-callback";
-import { createMessage, type SendOptions } from "../../../stores/message";
+import { EMPTY_DRAFT } from "../../../stores/draft";
+import { messageOf, sendOff } from "../../../stores/drafts";
+import { createMessage, type Message } from "../../../stores/message";
 import { pressedKey } from "../../../ui/keys";
 import { dismissToastsByTitle, showErrorToast } from "../../../ui/toasts";
 import { bindBrainstormLoop } from "../../../voice/bind-loop";
@@ -13,7 +16,7 @@ import { keepCoworkerAwake } from "../../delivery/awake";
 import { brainstormFlavour, setSpokenChat } from "../../delivery/flavour";
 import { openingPromptFor } from "../../delivery/open-intent";
 import { useOpenChat } from "../../open/open-chat";
-import { submitComposerMessage } from "../send";
+import { submitMessage } from "../send";
 import { helperActivity, subscribeHelpers, summarizeHelperWork } from "./helper-work";
 import { keepWords } from "./keep-words";
 
@@ -38,12 +41,20 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
   const { chatId, activeId, chat, model, draft, running, waitsForPerson } = open;
   const end = useStableCallback(onEnd);
 
-  const submit = useStableCallback((text: string, options: SendOptions) => {
+  const submit = useStableCallback((message: Message) => {
     open.writing.noteSent();
-    const brainstorm = brainstormFlavour(chatId);
-    const message = createMessage(text, { brainstorm, ...options, steer: true });
-    return new Promise<boolean>((resolve) => submitComposerMessage(open, message, ({ ok }) => resolve(ok)));
+    return new Promise<boolean>((resolve) => submitMessage(open, message, ({ ok }) => resolve(ok)));
   });
+  const say = useStableCallback((text: string, key: string, rest: string) => {
+    const words = { ...EMPTY_DRAFT, text };
+    const brainstorm = brainstormFlavour(chatId);
+    const message = messageOf(sentDraftKey(chatId, key), words, { brainstorm });
+    void sendOff(draft.id, message, words, { ...draft.read(), text: rest });
+    return submit(message);
+  });
+  const greet = useStableCallback((text: string, key: string) =>
+    submit(createMessage(text, { key, author: "app", steer: true, brainstorm: brainstormFlavour(chatId) })),
+  );
   const progress = useStableCallback(() => summarizeHelperWork(chatId, activeId));
   const failure = useStableCallback((data: CallFailureData) => {
     tellFailure(data, again);
@@ -62,10 +73,10 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
 
   const [isConnected, setConnected] = useState(false);
   const [{ loop, typed }] = useState(() => {
-    const typing = keepWords(submit, draft);
+    const typing = keepWords(say, draft);
     const made = bindBrainstormLoop(bridge, chatId, coworkerReplyLocale(chat?.coworker_id ?? ""), {
       send: typing.send,
-      open: (locale, key) => submit(openingPromptFor(locale), { key, author: "app" }),
+      open: (locale, key) => greet(openingPromptFor(locale), key),
       helperWorking: () => helperActivity(chatId).working,
       waitsForPerson: () => activity().approval,
       progress,

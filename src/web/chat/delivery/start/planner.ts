@@ -28,13 +28,9 @@ export interface StartRequest extends ModelOptions {
   /** The AI app and its model; null leaves the choice to the Runtime. */
   readonly engine: string | null;
   readonly model: string | null;
-  /** Gives the message a new key, for a chat whose prepared folder is gone; null when that could not be saved. */
-  readonly replaceMissingFolder?: () => Promise<string | null>;
 }
 
 /** Starts chats with one coworker: alone, or in a project. */
 export interface ChatStartPlanner {
   run(client: RuntimeCaller, request: StartRequest): Promise<StartResult>;
-  /** The chat that the message with this key starts or has started; null where the Runtime does not say. */
-  chatOf(client: RuntimeCaller, key: string): Promise<string | null>;
 }

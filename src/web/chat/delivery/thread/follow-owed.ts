@@ -1,51 +1,86 @@
-import { chatOfSentDraft } from "@mivo/shared/records/draft";
+import { chatDraftKey, sentDraftOf } from "@mivo/shared/records/draft";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { joinStops } from "@mivo/shared/stores/join-stops";
 import { currentRuntime, onRuntimeChange } from "../../../stores/current-runtime";
-import { type Draft, referencesOf, uploadsOfDraft } from "../../../stores/draft";
-import { appendToDraft, currentDraft, draftIds } from "../../../stores/drafts";
+import { EMPTY_DRAFT, isEmptyDraft, textBehind } from "../../../stores/draft";
+import { bringBack, currentDraft, draftIds, draftsLoaded, messageOf, putDraft } from "../../../stores/drafts";
 import { subscribeLoadedTables, tablesLoaded } from "../../../stores/loaded";
-import { createMessage, findMessage, type Message } from "../../../stores/message";
-import { findChat } from "../../../stores/records";
+import { findMessage } from "../../../stores/message";
+import { findChat, getChats } from "../../../stores/records";
+import { getSendQueue } from "../../../stores/send-queue";
 import { sendMessage } from "../send";
 import { TEAM_TABLES } from "./members";
 
-/** The message that an earlier page had sent; null where that was lost before it was stored whole. */
-function messageOf(draftId: string, draft: Draft): Message | null {
-  const { text, attachments, mentions, sendKey, sendText } = draft;
-  if (sendKey === null || sendText === null) return null;
-  const personText = text.trim();
-  return createMessage(sendText, {
-    key: sendKey,
-    draftId,
-    steer: true,
-    attachments: referencesOf(attachments),
-    uploads: uploadsOfDraft(attachments),
-    mentions: [...new Set(mentions.map(({ id }) => id))],
-    ...(sendText !== personText && { personText }),
-  });
+/** The chat that a message was written in, or that it began; null where there is none. */
+async function chatOf(client: RuntimeCaller, place: string, key: string): Promise<string | null> {
+  // The key of its first message is a thread's id.
+  const known = findChat(place) ?? getChats().find(({ value }) => value.thread_id === key);
+  if (known) return known.id;
+  const prepared = await client.call(folderTools.prepare_chat, { key });
+  return (prepared.ok && findChat(prepared.data.chat_id)?.id) || null;
 }
 
-/** Goes on with what the page before this one had sent, and perhaps not to everybody. */
-function sendWhatIsLeft(): void {
+/** Whether this page sees to the message; one that may not have arrived waits for the next Runtime. */
+const isSeenTo = (place: string, key: string): boolean =>
+  findMessage(key) !== undefined &&
+  !getSendQueue(place).messages.some(
+    ({ message, deliveryState }) => message.key === key && deliveryState === "uncertain",
+  );
+
+/** Goes on with what was sent, and perhaps not to everybody. */
+async function sendWhatIsLeft(client: RuntimeCaller): Promise<void> {
+  // The screen on which a chat begins goes on with it by itself.
+  await draftsLoaded();
+  /** By chat. */
+  const sending = new Map<string, Promise<unknown>>();
   // Their keys tell in which order they were written.
   for (const draftId of [...draftIds()].sort()) {
-    const chatId = chatOfSentDraft(draftId);
+    const { place, key } = sentDraftOf(draftId) ?? {};
     const draft = currentDraft(draftId);
-    if (chatId === null || !findChat(chatId) || findMessage(draft.sendKey ?? "")) continue;
+    if (place === undefined || key === undefined || isEmptyDraft(draft) || isSeenTo(place, key)) continue;
     const message = messageOf(draftId, draft);
-    if (message) void sendMessage(chatId, message);
-    else void appendToDraft(draftId, chatId);
+    const chatId = await chatOf(client, place, key);
+    if (chatId === null) void bringBack(message, place, false);
+    else
+      sending.set(
+        chatId,
+        Promise.resolve(sending.get(chatId)).then(() => sendMessage(chatId, message)),
+      );
   }
 }
 
-/** Goes on, once all is there that tells how, with what was sent before; until the returned function is called. */
+/** Earlier versions kept a message in its composer until it had arrived, in front of what was written since. */
+async function clearArrived(client: RuntimeCaller): Promise<void> {
+  for (const { id: chatId, value } of getChats()) {
+    const draftId = chatDraftKey(chatId);
+    const { text, sendKey, sendText } = currentDraft(draftId);
+    const behind = sendText && textBehind(text, sendText);
+    if (sendKey === null || typeof behind !== "string") continue;
+    const latest = { session_id: value.active_session_id, before_seq: Number.MAX_SAFE_INTEGER };
+    const log = await client.call(sessionTools.events, latest);
+    const news = log.ok
+      ? log.data.events.findLast(
+          ({ type, payload }) =>
+            (type === "user_message" || type === "message_delivery") && payload.key === sendKey,
+        )
+      : undefined;
+    const isBack = news?.type === "message_delivery" && news.payload.state === "cancelled";
+    if (news && !isBack && currentDraft(draftId).text === text)
+      putDraft(draftId, { ...EMPTY_DRAFT, text: behind });
+  }
+}
+
+/** Goes on, whenever there is a Runtime and all that tells how, with what was sent before; until the returned function is called. */
 export function followOwedMessages(): () => void {
-  let isLeftSent = false;
+  let latest: RuntimeCaller | null = null;
   function look(): void {
-    if (isLeftSent || !currentRuntime()) return;
-    if (!tablesLoaded(["drafts", ...TEAM_TABLES])) return;
-    isLeftSent = true;
-    sendWhatIsLeft();
+    const client = currentRuntime();
+    if (client === latest || !tablesLoaded(["drafts", ...TEAM_TABLES])) return;
+    if (client) void sendWhatIsLeft(client);
+    if (client && !latest) void clearArrived(client);
+    latest = client;
   }
   look();
   return joinStops([onRuntimeChange(look), subscribeLoadedTables(look)]);

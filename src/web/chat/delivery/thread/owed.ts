@@ -1,4 +1,4 @@
-import { chatDraftKey, chatOfSentDraft } from "@mivo/shared/records/draft";
+import { chatDraftKey } from "@mivo/shared/records/draft";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { useMemo } from "react";
 import { bringBack } from "../../../stores/drafts";
@@ -8,8 +8,7 @@ import type { Message } from "../../../stores/message";
 import { findCoworker } from "../../../stores/records";
 import type { OwedMessage } from "../../transcript/model/timeline";
 
-// In a thread a message leaves its box at once, and a draft of its own keeps it until everybody has it for whom it is. Who
-// lacks it is told here.
+// Who in a thread lacks a message that was sent.
 
 const NOTHING: readonly OwedMessage[] = [];
 /** By the chat in which it was written. */
@@ -24,10 +23,6 @@ export function useOwedMessages(chatIds: readonly string[]): readonly OwedMessag
 
 export const isOwed = (chatId: string, { key }: Message): boolean =>
   owedMessages.get(chatId)?.some(({ message }) => message.key === key) ?? false;
-
-/** Whether a draft of its own keeps the message, and not the composer. */
-export const isOnItsOwn = ({ draftId = "" }: Pick<Message, "draftId">): boolean =>
-  chatOfSentDraft(draftId) !== null;
 
 /** By coworker: why a message could not be given to them; null while it is on its way. */
 export type Lacking = ReadonlyMap<string, RuntimeErrorData | null>;
@@ -60,7 +55,7 @@ export function tellOwed(
 }
 
 /** Gives the person a message back that could not go out as it is. */
-export async function takeBackOwed(chatId: string, message: Message): Promise<void> {
+export async function takeBackOwed(chatId: string, message: Message, isAskedFor: boolean): Promise<void> {
   tellOwed(chatId, message, new Map());
-  await bringBack(message.draftId ?? "", chatDraftKey(chatId));
+  await bringBack(message, chatDraftKey(chatId), isAskedFor);
 }
