@@ -44,7 +44,7 @@ export async function reloadForUpdate(automatic: boolean): Promise<void> {
 async function keepUnsentDrafts(): Promise<boolean> {
   try {
     const limit = new Promise((resolve) => setTimeout(resolve, SAVE_LIMIT_MS));
-    storeDrafts(await unsavedDrafts(limit));
+    storeDrafts(await unsavedDrafts(limit), true);
     return true;
   } catch (error) {
     reportHandledError(error, { site: "app_updated.save_drafts" });
@@ -52,19 +52,24 @@ async function keepUnsentDrafts(): Promise<boolean> {
   }
 }
 
-function storeDrafts(drafts: KeptDrafts): void {
+/** What is kept in the session ends with Mivo, which may itself end before there is a Runtime again. */
+function storeDrafts(drafts: KeptDrafts, isSavable: boolean): void {
   const owner = recordsOwner();
   if (!owner) return;
-  if (drafts.length > 0) sessionStorage.setItem(keptDraftsKey(owner), JSON.stringify(drafts));
-  else sessionStorage.removeItem(keptDraftsKey(owner));
+  const key = keptDraftsKey(owner);
+  const kept = drafts.length > 0 ? JSON.stringify(drafts) : null;
+  if (kept === null) sessionStorage.removeItem(key);
+  else sessionStorage.setItem(key, kept);
+  if (kept !== null && !isSavable) localStorage.setItem(key, kept);
+  else if (localStorage.getItem(key) !== null) localStorage.removeItem(key);
 }
 
 /** Keeps the last words typed until the Runtime has them: a page that ends has no time left to send them. */
 export function keepDraftsOverReload(): void {
   let isFull = false;
-  onUnsavedDrafts(() => {
+  onUnsavedDrafts((isSavable) => {
     try {
-      storeDrafts(draftsNotSavedYet());
+      storeDrafts(draftsNotSavedYet(), isSavable);
       isFull = false;
     } catch (error) {
       // A text too long to be kept here is so with every further letter.
@@ -80,9 +85,12 @@ let isRestored = false;
 export function restoreUnsentDrafts(owner: RecordOwner): void {
   if (isRestored) return;
   isRestored = true;
+  const key = keptDraftsKey(owner);
   try {
-    keepDrafts(KeptDraftsSchema.parse(JSON.parse(sessionStorage.getItem(keptDraftsKey(owner)) ?? "[]")));
+    const kept = sessionStorage.getItem(key) ?? localStorage.getItem(key) ?? "[]";
+    keepDrafts(KeptDraftsSchema.parse(JSON.parse(kept)));
   } catch {
-    sessionStorage.removeItem(keptDraftsKey(owner));
+    sessionStorage.removeItem(key);
+    localStorage.removeItem(key);
   }
 }

@@ -12,6 +12,7 @@ import type { WriteResult } from "@mivo/shared/records/owner-writes";
 import type { Table } from "@mivo/shared/records/tables";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { appendSharedDocuments } from "@mivo/shared/runtime/protocol/shared-documents";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { joinStops } from "@mivo/shared/stores/join-stops";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useCallback, useSyncExternalStore } from "react";
@@ -55,6 +56,9 @@ export const personalDraftKey = (coworkerId: string): string => `personal:${cowo
 /** Between two saves of a draft, however steadily the person types. The first word after a pause is saved at once. */
 const SAVE_GAP_MS = 250;
 
+/** A save that takes longer may never end. */
+const SLOW_SAVE_MS = 1000;
+
 const edits = createKeyedStore<Draft>();
 const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
 /** What the latest save of a draft writes. */
@@ -63,6 +67,8 @@ const saving = new Map<string, Draft>();
 const writes = new Map<string, Promise<boolean>>();
 /** What the write that runs writes of each. */
 const writing = new Map<string, Draft>();
+/** Whether the Runtime takes what is to be saved. */
+const savable = createExternalStore(true);
 /** Drafts edited before it was known what is stored of them. */
 const deferred = new Set<string>();
 /** What a page before this one had not saved yet; it waits here until it is known what is stored. */
@@ -164,18 +170,7 @@ async function writeAfter(
   if (began !== epoch) return false;
   const waits = isMoving(id);
   writing.set(id, draft);
-  const isSaved =
-    !waits &&
-    (await runRecordWrite(
-      "drafts",
-      id,
-      (store) => writeDraft(store, id, draft),
-      (records) => {
-        if (records.length === 0) forgetRecord("drafts", id);
-        putCachedRecords(records);
-      },
-      { quiet: true },
-    ));
+  const isSaved = !waits && (await write(id, draft));
   if (began !== epoch) return isSaved;
   writing.delete(id);
   if (waits) saveSoon(id, SAVE_GAP_MS);
@@ -185,6 +180,27 @@ async function writeAfter(
   if (isSaved && !sameDraft(storedDraft(id), draft)) return true;
   saving.delete(id);
   if (isSaved && sameDraft(currentDraft(id), draft)) edits.set(id, undefined);
+  return isSaved;
+}
+
+function noteSaving(isSavable: boolean): void {
+  if (savable.getSnapshot() !== isSavable) savable.set(isSavable);
+}
+
+async function write(id: string, draft: Draft): Promise<boolean> {
+  const slow = setTimeout(noteSaving, SLOW_SAVE_MS, false);
+  const isSaved = await runRecordWrite(
+    "drafts",
+    id,
+    (store) => writeDraft(store, id, draft),
+    (records) => {
+      if (records.length === 0) forgetRecord("drafts", id);
+      putCachedRecords(records);
+    },
+    { quiet: true },
+  );
+  clearTimeout(slow);
+  noteSaving(isSaved);
   return isSaved;
 }
 
@@ -529,9 +545,10 @@ export async function unsavedDrafts(deadline: Promise<unknown>): Promise<KeptDra
   return draftsNotSavedYet();
 }
 
-/** Hears of each edit, and of each draft that was saved. */
-export function onUnsavedDrafts(listener: () => void): () => void {
-  return joinStops([edits.subscribe(listener), kept.subscribe(listener)]);
+/** Hears of each edit, of each draft that was saved, and of whether the Runtime saves any. */
+export function onUnsavedDrafts(listener: (isSavable: boolean) => void): () => void {
+  const tell = () => listener(savable.getSnapshot());
+  return joinStops([edits, kept, savable].map((store) => store.subscribe(tell)));
 }
 
 export function draftsNotSavedYet(): KeptDrafts {
