@@ -139,8 +139,9 @@ async function received() {
 
 async function expectOneChat(...texts: string[]) {
   await until(async () => expect(await received()).toEqual([texts]));
-  expect(currentRoute()).toMatchObject({ name: "chat", sessionId: ownChats()[0]?.id });
-  expect(currentDraft(draftId())).toMatchObject({ text: "", sendKey: null });
+  // The Runtime tells of the message before the page opens its chat.
+  await until(() => expect(currentRoute()).toMatchObject({ name: "chat", sessionId: ownChats()[0]?.id }));
+  await until(() => expect(currentDraft(draftId())).toMatchObject({ text: "", sendKey: null }));
 }
 
 it("opens the chat that the message has started", async () => {
