@@ -5,7 +5,7 @@ import { bringBack, forgetSent, isSentKept } from "../../stores/drafts";
 import { onAppDataReset } from "../../stores/lifecycle";
 import type { Message } from "../../stores/message";
 import { findChat } from "../../stores/records";
-import { setSendFailure, setUnconfirmedDraft } from "../../stores/send-queue";
+import { getSendQueue, setSendFailure, setUnconfirmedDraft } from "../../stores/send-queue";
 import { sendToChat } from "./attempt";
 import {
   CANCELLED_RESULT,
@@ -40,11 +40,17 @@ export async function sendMessage(chatId: string, message: Message): Promise<Sen
     ? recipientsOf(coworkerId, message.mentions)
     : othersNamed(chatId, message);
   if (threadId && recipients) return sendToEach(chatId, threadId, message, recipients);
-  const result = await sendToChat(chatId, message);
+  const result = await sendToChat(chatId, message, () => sendUnconfirmed(chatId, message));
   if (result.ok) forgetSent(message);
   else if (result.error.code !== "delivery_uncertain")
     void bringBack(message, chatDraftKey(chatId), isStopped(result.error));
   return result;
+}
+
+/** Goes on with what was written before a message and may not have arrived; their keys tell which that is. */
+async function sendUnconfirmed(chatId: string, { key }: Message): Promise<void> {
+  for (const { message, deliveryState } of getSendQueue(chatId).messages)
+    if (deliveryState === "uncertain" && message.key < key) await sendMessage(chatId, message);
 }
 
 /** Whether a draft of its own keeps the message, as it does with all that the person writes in a message box. */
