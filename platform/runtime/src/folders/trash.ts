@@ -1,9 +1,10 @@
 import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
+import { isCopyable } from "../store/prepare-store";
 
 /** Moves a folder to the system's trash, from where the person can bring it back. */
 export async function moveToTrash(
@@ -13,7 +14,7 @@ export async function moveToTrash(
   if (!existsSync(folder)) return;
   if (process.platform === "win32") return recycle(folder, environment);
   const home = environment.HOME || homedir();
-  if (process.platform === "darwin") return rename(folder, freeName(join(home, ".Trash"), basename(folder)));
+  if (process.platform === "darwin") return move(folder, freeName(join(home, ".Trash"), basename(folder)));
 
   const trash = join(environment.XDG_DATA_HOME || join(home, ".local/share"), "Trash");
   await mkdir(join(trash, "files"), { recursive: true, mode: 0o700 });
@@ -23,10 +24,26 @@ export async function moveToTrash(
   const path = folder.split("/").map(encodeURIComponent).join("/");
   const deletedAt = new Date().toISOString().slice(0, 19);
   await writeFile(info, `[Trash Info]\nPath=${path}\nDeletionDate=${deletedAt}\n`, { flag: "wx" });
-  await rename(folder, target).catch(async (error: unknown) => {
+  await move(folder, target).catch(async (error: unknown) => {
     await rm(info, { force: true });
     throw error;
   });
+}
+
+/** The person's data may lie on another disk than their trash. */
+async function move(folder: string, target: string): Promise<void> {
+  try {
+    await rename(folder, target);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+    try {
+      await cp(folder, target, { recursive: true, verbatimSymlinks: true, filter: isCopyable });
+    } catch (failure) {
+      await rm(target, { recursive: true, force: true });
+      throw failure;
+    }
+    await rm(folder, { recursive: true });
+  }
 }
 
 function freeName(folder: string, name: string): string {

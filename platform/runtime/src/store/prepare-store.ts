@@ -172,7 +172,7 @@ export function transferStore(
 }
 
 /** Sockets and pipes belong to running programs: the application itself has one here. */
-function isCopyable(path: string): boolean {
+export function isCopyable(path: string): boolean {
   const stats = lstatSync(path);
   return stats.isFile() || stats.isDirectory() || stats.isSymbolicLink();
 }
