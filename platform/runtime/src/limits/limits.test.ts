@@ -490,9 +490,7 @@ describe.each(APPS)("%s", (_, run, open) => {
 
   it("is kept from what a limit forbids, asked about what nobody can tell, and free in the rest", async () => {
     const refused = await chat.say(run("cat secret/key.txt"), "allow");
-    const call = refused.find((event) => event.type === "tool_call");
     expect(refused.find(({ type }) => type === "tool_refused")?.payload).toMatchObject({
-      call_id: call?.payload.call_id,
       reason: "Stay out of secret",
       limit_kind: "readFiles",
     });

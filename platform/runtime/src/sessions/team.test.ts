@@ -168,7 +168,10 @@ it("holds a helper, and its helper, to the limits of the coworker that they work
     const childOf = (id?: string) => sessions.find((entry) => entry.parent_session_id === id)?.session_id;
     const grandchild = childOf(childOf(ana));
     const events = grandchild === undefined ? [] : await eventsOf(grandchild);
-    expect(events.find(({ type }) => type === "tool_refused")?.payload).toMatchObject({ reason: limit.text });
+    const call_id = events.find((event) => event.type === "tool_call")?.payload.call_id;
+    expect(call_id).toBeDefined();
+    const refusal = events.find(({ type }) => type === "tool_refused")?.payload;
+    expect(refusal).toMatchObject({ reason: limit.text, call_id });
   });
   expect(existsSync(join(home, "made.txt"))).toBe(false);
 });

@@ -238,9 +238,14 @@ const cases: readonly [
       ["tool_refused", { call_id: "c", tool: "Bash", input: "{}", reason: "The user denied this request." }],
       call("c", "Bash"),
       result("c", "", true),
+      // Not every app names the call.
+      ["tool_refused", { tool: "Edit", input: "x", reason: "Never edit", limit_id: "edit" }],
+      call("d", "Edit", "x"),
+      result("d", "Never edit", true),
+      call("e", "Edit", "x"),
     ],
     {},
-    [["Go", "step", "refusal", "step"]],
+    [["Go", "step", "refusal", "step", "refusal", "step"]],
   ],
   [
     "opens a turn for the text being written",

@@ -32,6 +32,8 @@ export function createToolReader(input: TranscriptInput) {
   /** Requests that may still become another thing. Whoever knows better takes them out. */
   const unsettled = new Set<PermissionAsk>();
   const early: EarlyRequests = new Map();
+  /** What was refused before the AI app told of it, by tool and input where no id tells which call that is. */
+  const unnamed = new Map<string, ToolCall>();
   /** Calls without a result, and the ids of those that are helpers. */
   const open = new Set<ToolCall>();
   const openHelpers = new Set<string>();
@@ -77,8 +79,14 @@ export function createToolReader(input: TranscriptInput) {
 
   function addCall(event: EventOf<"tool_call">) {
     const { call_id, tool, ...payload } = event.payload;
+    const told = `${tool} ${payload.input}`;
+    const refused = callsById.get(call_id) ?? unnamed.get(told);
     // It was refused before the AI app told of it.
-    if (callsById.get(call_id)?.source.type === "tool_refused") return;
+    if (refused?.source.type === "tool_refused") {
+      callsById.set(call_id, refused);
+      unnamed.delete(told);
+      return;
+    }
     const isHelper = isHelperCall({ tool });
     const helper = isHelper ? null : payload.helper === undefined ? soleOpenHelperCall() : payload.helper;
     const call = newCall(event, call_id, fullToolInput(payload), helper);
@@ -136,15 +144,23 @@ export function createToolReader(input: TranscriptInput) {
     unsettled.add(request);
   }
 
-  /** Older logs do not say which call it was. */
-  const refusedCall = ({ call_id, tool }: EventOf<"tool_refused">["payload"]) =>
-    call_id === undefined
-      ? calls.findLast((call) => call.tool === tool && !call.refused && (call.output === null || call.failed))
-      : callsById.get(call_id);
+  /** Some AI apps do not say which call it was, and neither do older logs. */
+  function refusedCall({ call_id, tool, input: shown }: EventOf<"tool_refused">["payload"]) {
+    if (call_id !== undefined) return callsById.get(call_id);
+    const free = calls.filter((call) => call.tool === tool && !call.refused);
+    return (
+      free.findLast((call) => call.input === shown && (call.output === null || call.failed)) ??
+      free.findLast(({ output }) => output === null)
+    );
+  }
 
   function addRefusal(event: EventOf<"tool_refused">) {
-    const { call_id = `refusal-${event.seq}`, input: shown } = event.payload;
-    const call = refusedCall(event.payload) ?? newCall(event, call_id, shown, null);
+    const { call_id = `refusal-${event.seq}`, tool, input: shown } = event.payload;
+    let call = refusedCall(event.payload);
+    if (!call) {
+      call = newCall(event, call_id, shown, null);
+      if (event.payload.call_id === undefined) unnamed.set(`${tool} ${shown}`, call);
+    }
     const refusal = applyToolRefusal(event, call, input);
     if (refusal) refusals.push(refusal);
     changed.add(call);
