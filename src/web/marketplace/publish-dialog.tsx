@@ -1,6 +1,6 @@
 import { marketplaceRequests } from "@mivo/shared/bridge/requests/marketplace";
 import type { ExportFile, ExportItem, ExportReply, ExportRequest } from "@mivo/shared/marketplace/export";
-import type { Metadata } from "@mivo/shared/marketplace/items";
+import { type Metadata, MetadataSchema } from "@mivo/shared/marketplace/items";
 import { scheduleTimeout } from "@mivo/shared/values/schedule";
 import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { askBridge, bridgeOf } from "../device/bridge";
@@ -242,6 +242,7 @@ function PublishSelection({ flow, state, isUpdate }: PublishSelectionProps) {
             {...(LONG_FIELDS.includes(field) ? { kind: "textarea", rows: 2 } : { kind: "input" })}
             label={text(label)}
             value={metadata[field]}
+            error={isTooLong(field, metadata[field]) ? text("common.tooLong") : null}
             onChange={(value) => flow.edit({ [field]: value })}
           />
         ))}
@@ -255,6 +256,10 @@ function PublishSelection({ flow, state, isUpdate }: PublishSelectionProps) {
     </>
   );
 }
+
+/** The length is all that can be wrong with a text. */
+const isTooLong = (field: (typeof PUBLISH_FIELDS)[number]["field"], value: string): boolean =>
+  value.trim() !== "" && !MetadataSchema.shape[field].safeParse(value).success;
 
 type Notices = Metadata["notices"];
 

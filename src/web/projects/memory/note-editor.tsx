@@ -1,4 +1,7 @@
+import { MEMORY_NOTE_TEXT_MAX } from "@mivo/shared/runtime/state-requests";
 import { type ReactNode, useLayoutEffect, useRef } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { AlertLine } from "../../ui/dialog";
 import { pressedKey } from "../../ui/keys";
 import { useReadOnly } from "../../ui/read-only";
 
@@ -19,6 +22,7 @@ interface MemoryNoteEditorProps {
 /** A note is one line of the file, however long, so what is pasted loses its line breaks. */
 export function MemoryNoteEditor(props: MemoryNoteEditorProps) {
   const { label, placeholder, value, onChange, onSave, disabled, autoFocus = false, children } = props;
+  const { text } = useI18n();
   const isReadOnly = useReadOnly();
   const field = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => {
@@ -46,6 +50,11 @@ export function MemoryNoteEditor(props: MemoryNoteEditorProps) {
         }}
         className="field-sizing-content min-h-control-lg w-full resize-none bg-transparent px-space-14 pt-space-12 text-body text-primary outline-none placeholder:text-secondary disabled:cursor-not-allowed disabled:text-secondary pointer-coarse:text-field-touch"
       />
+      {value.trim().length > MEMORY_NOTE_TEXT_MAX && (
+        <div className="px-space-14 pt-space-8">
+          <AlertLine>{text("common.tooLong")}</AlertLine>
+        </div>
+      )}
       <div className="flex flex-wrap items-center gap-space-8 p-space-10">{children}</div>
     </div>
   );

@@ -5,6 +5,7 @@ export const EN_COMMON = {
   "common.close": "Close",
   "common.breadcrumb": "Breadcrumb",
   "common.tryAgain": "Try again",
+  "common.tooLong": "This text is too long. Please shorten it.",
   "common.copyErrorDetails": "Copy error details",
   "common.advanced": "Advanced",
   "common.signOut": "Sign out",

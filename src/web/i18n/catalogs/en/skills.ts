@@ -61,7 +61,7 @@ export const EN_SKILLS = {
   "skills.runs.running": "Running",
   "skills.runs.failed": "Failed",
   "skills.runs.late": "Ran late",
-  "skills.runs.empty": "No runs yet.",
+  "skills.runs.empty": "No scheduled runs yet.",
   "skills.login.title": "Start Mivo when you sign in?",
   "skills.login.body":
     "Scheduled tasks only run while Mivo is open on your computer. Starting Mivo when you sign in keeps them on time. You can change this in Settings.",

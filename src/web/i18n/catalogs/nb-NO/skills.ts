@@ -65,7 +65,7 @@ export const NB_SKILLS: Translation<typeof EN_SKILLS> = {
   "skills.runs.running": "Kjører",
   "skills.runs.failed": "Mislyktes",
   "skills.runs.late": "Kjørte forsinket",
-  "skills.runs.empty": "Ingen kjøringer ennå.",
+  "skills.runs.empty": "Ingen planlagte kjøringer ennå.",
   "skills.login.title": "Starte Mivo når du logger på datamaskinen?",
   "skills.login.body":
     "Planlagte oppgaver kjører bare mens Mivo er åpen på datamaskinen din. Hvis Mivo starter når du logger på datamaskinen, kjører de til rett tid. Du kan endre dette i Innstillinger.",

@@ -8,6 +8,7 @@ export const PT_COMMON: Translation<typeof EN_COMMON> = {
   "common.close": "Fechar",
   "common.breadcrumb": "Trilha de navegação",
   "common.tryAgain": "Tentar novamente",
+  "common.tooLong": "O texto é longo demais. Encurte-o.",
   "common.copyErrorDetails": "Copiar detalhes do erro",
   "common.advanced": "Avançado",
   "common.signOut": "Sair",

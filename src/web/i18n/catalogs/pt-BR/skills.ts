@@ -66,7 +66,7 @@ export const PT_SKILLS: Translation<typeof EN_SKILLS> = {
   "skills.runs.running": "Em execução",
   "skills.runs.failed": "Falhou",
   "skills.runs.late": "Rodou com atraso",
-  "skills.runs.empty": "Nenhuma execução ainda.",
+  "skills.runs.empty": "Nenhuma execução agendada ainda.",
   "skills.login.title": "Abrir o Mivo quando você entrar no computador?",
   "skills.login.body":
     "As tarefas agendadas só rodam enquanto o Mivo está aberto no seu computador. Se ele abrir assim que você entrar, elas rodam no horário. Você pode mudar isso em Configurações.",
