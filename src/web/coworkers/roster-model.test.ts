@@ -30,7 +30,8 @@ it("tells who works where and knows what, whoever worked last first", () => {
     tasks: [
       task("1", "Ada", { paused: true, project_id: "Shop" }),
       task("2", "Bo", { paused: true, project_id: null }, { paused: false, project_id: "Site" }),
-      task("3", "Bo"),
+      // That project was put away.
+      task("3", "Bo", { paused: false, project_id: "Attic" }),
     ],
   } as unknown as RosterData;
   const activities: Record<string, SessionActivity> = { next: { working: true, at: 7 } };

@@ -2,6 +2,7 @@ import type { Locale } from "@mivo/shared/i18n/locales";
 import { type Chat, isTrainingChat } from "@mivo/shared/records/chat";
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { Project } from "@mivo/shared/records/project";
+import { schedulesNow } from "@mivo/shared/records/task-schedules";
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import { sessionIdTime } from "@mivo/shared/runtime/protocol/ids";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/session";
@@ -92,7 +93,9 @@ export function buildRosterRows(
   const rows = coworkers.map(({ id, value: { name } }): RosterRow => {
     const ownChats = chatsOf.get(id) ?? [];
     const ownTasks = tasksOf.get(id) ?? [];
-    const scheduled = activeScheduleCount(ownTasks);
+    const scheduled = activeScheduleCount(
+      ownTasks.map(({ schedules }) => ({ schedules: schedulesNow(schedules, projects) })),
+    );
     const activities = ownChats
       .flatMap((chat) => [...new Set([chat.id, ...chat.session_ids])])
       .map(activityOf);

@@ -3,7 +3,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { trainedTaskHash } from "../router/hashes";
 import { useCoworkers, useTrainedTasks } from "../stores/records";
 import { type TaskItem, useCoworkerTasks } from "../tasks/coworker-tasks";
-import { RunNowButton, runTaskIn } from "../tasks/views/run-task";
+import { RunNowButton, runTaskIn, useOpenProjects } from "../tasks/views/run-task";
 import { TaskScheduleRow } from "../tasks/views/schedule-row";
 import { NavLink } from "../ui/nav-link";
 import { LIST_CARD_CLASSES } from "../ui/page-classes";
@@ -41,6 +41,7 @@ interface ProjectScheduleRowProps extends ProjectSchedulesTabProps {
 function ProjectScheduleRow({ coworker, projectId }: ProjectScheduleRowProps) {
   const { text } = useI18n();
   const { items } = useCoworkerTasks(coworker.id);
+  const isOpen = useOpenProjects().some(({ id }) => id === projectId);
   const run = (item: TaskItem) => runTaskIn(text, item, projectId);
   return items
     .filter(({ task }) => projectSchedule(task, projectId))
@@ -57,7 +58,7 @@ function ProjectScheduleRow({ coworker, projectId }: ProjectScheduleRowProps) {
             </NavLink>
             <span className="text-secondary text-small">{coworker.name}</span>
           </span>
-          <RunNowButton task={item.name} onClick={() => run(item)} />
+          <RunNowButton task={item.name} disabled={!isOpen} onClick={() => run(item)} />
         </div>
         <TaskScheduleRow showNext item={item} place={projectId} onRun={run} />
       </li>

@@ -80,3 +80,14 @@ function mergeSchedules(before: Schedules, ours: Schedules, theirs: Schedules): 
   });
   return [...kept, ...changed];
 }
+
+/** Schedules as they work now: those of a project that is put away rest until it is back. */
+export const schedulesNow = (
+  schedules: readonly ProjectSchedule[],
+  openProjects: readonly { readonly id: string }[],
+): ProjectSchedule[] =>
+  schedules.map((schedule) => {
+    const { folder, project_id } = schedule;
+    const isOpen = folder !== undefined || openProjects.some(({ id }) => id === project_id);
+    return isOpen ? schedule : { ...schedule, paused: true };
+  });

@@ -1,4 +1,4 @@
-import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
+import { type SchedulePlace, schedulesNow } from "@mivo/shared/records/task-schedules";
 import { folderLabel } from "../../coworkers/folder-label";
 import { useI18n } from "../../i18n/use-i18n";
 import { Button, IconButton } from "../../ui/button";
@@ -11,6 +11,7 @@ import { nextRunOf, useNextRuns } from "../next-runs";
 import { askToSchedule, useTaskSchedule } from "../schedule-changes";
 import { nextRunLabel, scheduleLabel } from "../schedule-text";
 import { ScheduleFolderErrorNote } from "./folder-note";
+import { useOpenProjects } from "./run-task";
 
 interface TaskScheduleRowProps {
   readonly item: TaskItem;
@@ -28,10 +29,14 @@ export function TaskScheduleRow({ item, place, showNext = false, onRun, disabled
   const i18n = useI18n();
   const { text } = i18n;
   const { name } = item;
-  const { schedule, canAskToChange, toggle, remove } = useTaskSchedule(item, place);
+  const { schedule: stored, canAskToChange, toggle, remove } = useTaskSchedule(item, place);
   const { ask, dialog } = useManageFailedDialog();
+  const projects = useOpenProjects();
   useNextRuns();
+  const [schedule] = stored ? schedulesNow([stored], projects) : [];
   if (!schedule) return null;
+  /** Its project is put away; nothing but removing the schedule has an effect until that is back. */
+  const rests = schedule !== stored;
   const { paused, folder } = schedule;
   const next = nextRunLabel(i18n, schedule, nextRunOf(schedule.cron), new Date());
   const changeTime: MenuEntry = {
@@ -42,7 +47,7 @@ export function TaskScheduleRow({ item, place, showNext = false, onRun, disabled
   const runNow: MenuEntry = {
     label: text("skills.runNow"),
     track: "skills.runNow",
-    disabled,
+    disabled: disabled || rests,
     onSelect: () => onRun(item),
   };
   const removeSchedule: MenuEntry = {
@@ -75,7 +80,7 @@ export function TaskScheduleRow({ item, place, showNext = false, onRun, disabled
             {[scheduleLabel(i18n, schedule), ...(showNext && next !== null ? [next] : [])].join(" · ")}
           </span>
         </p>
-        {paused ? (
+        {rests ? null : paused ? (
           // Beside a button that runs the task now, the same icon would be a riddle.
           <Button
             variant="ghost"
@@ -98,7 +103,7 @@ export function TaskScheduleRow({ item, place, showNext = false, onRun, disabled
           track="skills.schedule.more"
           label={text("skills.schedule.more", { task: name })}
           variant="ghost"
-          items={[...(canAskToChange ? [changeTime] : []), runNow, removeSchedule]}
+          items={[...(canAskToChange && !rests ? [changeTime] : []), runNow, removeSchedule]}
         />
       </div>
       <ScheduleFolderErrorNote taskId={item.id} place={place} folder={folder} />

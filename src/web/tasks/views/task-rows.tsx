@@ -1,3 +1,4 @@
+import { schedulesNow } from "@mivo/shared/records/task-schedules";
 import type { ReactNode } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { trainedTaskHash } from "../../router/hashes";
@@ -6,7 +7,7 @@ import { NavLink } from "../../ui/nav-link";
 import type { TaskItem } from "../coworker-tasks";
 import { scheduleLabel } from "../schedule-text";
 import { firstSentence } from "../skill-file";
-import { RunNowButton, RunTaskButton } from "./run-task";
+import { RunNowButton, RunTaskButton, useOpenProjects } from "./run-task";
 
 /** A task without a name goes by its description, which need not stand there twice. */
 const descriptionOf = ({ name, description }: TaskItem): string | null =>
@@ -80,13 +81,14 @@ export function TaskQuickStarts({ items, disabled, onRun }: TaskQuickStartsProps
 /** A task in a coworker's list of them. */
 export function TaskListRow({ item }: { readonly item: TaskItem }) {
   const i18n = useI18n();
+  const schedules = schedulesNow(item.task.schedules, useOpenProjects());
   return (
     <li className={`relative flex items-start gap-space-12 px-space-14 py-space-12 ${LINKED_BOX}`}>
       <div className="flex min-w-0 flex-1 flex-col gap-space-8">
         <TaskLink item={item} />
-        {item.task.schedules.length > 0 && (
+        {schedules.length > 0 && (
           <ul className="flex flex-wrap gap-space-6">
-            {item.task.schedules.map((schedule) => (
+            {schedules.map((schedule) => (
               <li
                 key={`${schedule.project_id} ${schedule.folder}`}
                 className={`inline-flex max-w-full items-center gap-space-6 rounded-full px-space-8 py-space-2 text-caption ${schedule.paused ? "border border-subtle text-secondary" : "border border-transparent bg-accent-soft text-accent-text"}`}
