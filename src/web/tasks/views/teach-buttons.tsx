@@ -21,7 +21,11 @@ export function TeachButtons({ coworkerId, agent }: TeachButtonsProps) {
         <Icon name="plus" size={14} />
         {text("skills.teach.start")}
       </Button>
-      <NavLink href={coworkerRoute(coworkerId)} track="chat.viewProfile" className={LINK_BUTTON_CLASSES}>
+      <NavLink
+        href={coworkerRoute(coworkerId)}
+        track="chat.viewProfile"
+        className={`min-w-0 ${LINK_BUTTON_CLASSES}`}
+      >
         {text("chat.viewProfile", { agent })}
       </NavLink>
     </div>
