@@ -89,6 +89,11 @@ it("sends a person's own report with a picture of the window, and without the se
   await page.keyboard.press("Control+Shift+B");
   const words = page.getByRole("textbox", { name: "What happened" });
   await words.fill("It broke with ghp_abcdefghijklmnopqrstuvwxyz0123456789");
+  // A press too many loses no words.
+  await page.keyboard.press("Escape");
+  await words.waitFor({ state: "detached" });
+  await page.keyboard.press("Control+Shift+B");
+  await expect.poll(() => words.inputValue()).toContain("It broke");
   await page.getByRole("button", { name: "See everything that is sent" }).click();
   await page.getByRole("button", { name: /^report\.json/ }).click();
   await page.getByText('"message": "It broke with ‹secret›"').waitFor();

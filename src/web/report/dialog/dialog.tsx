@@ -5,6 +5,7 @@ import { useStillShown } from "../../hooks/still-shown";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
 import { useRoute } from "../../router/router";
+import { onAppDataReset } from "../../stores/lifecycle";
 import { Button } from "../../ui/button";
 import { HeadedDialog } from "../../ui/dialog";
 import { Field } from "../../ui/field";
@@ -70,10 +71,15 @@ function useReportChatContext({ browserChat }: ReportDialogState): ReportChatCon
   return { onChat: chatId !== null, read: () => diagnosticSnapshot(chatId) };
 }
 
+/** What was written and neither sent nor cancelled, by what the text began with: Escape is quickly pressed. */
+const unsentTexts = new Map<string, string>();
+onAppDataReset(() => unsentTexts.clear());
+
 /** Says what goes with the person's words, takes them, and keeps them until they were sent. */
 export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogState }) {
   const { text } = useI18n();
-  const [draft, setDraft] = useState(() => prefillText(text, dialog));
+  const [start] = useState(() => prefillText(text, dialog));
+  const [draft, setDraft] = useState(() => unsentTexts.get(start) ?? start);
   const [phase, setPhase] = useState<Phase>("writing");
   const [reference, setReference] = useState<string | null>(null);
   const info = useReportInfo();
@@ -94,12 +100,25 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
 
   const isOpen = useStillShown();
 
+  function write(next: string) {
+    unsentTexts.set(start, next);
+    setDraft(next);
+  }
+
+  function cancel() {
+    unsentTexts.delete(start);
+    closeReportDialog();
+  }
+
   async function send() {
     const request = feedbackMessage(draft, dialog);
     if (!request) return;
     setPhase("sending");
     const outcome = await sendProblemReport({ ...request, ...chat.read() });
-    if (outcome.phase === "sent") setReference(outcome.reference);
+    if (outcome.phase === "sent") {
+      unsentTexts.delete(start);
+      setReference(outcome.reference);
+    }
     setPhase(outcome.phase);
     // Closing keeps a report back, but not one that has left already.
     if (!isOpen.current && outcome.phase === "sent" && outcome.reference !== null)
@@ -151,12 +170,7 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
       onClose={closeReportDialog}
       actions={
         <>
-          <Button
-            variant="secondary"
-            track="settings.report.cancel"
-            availableReadOnly
-            onClick={closeReportDialog}
-          >
+          <Button variant="secondary" track="settings.report.cancel" availableReadOnly onClick={cancel}>
             {text("settings.report.cancel")}
           </Button>
           <Button
@@ -181,7 +195,7 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
         rows={5}
         maxLength={REPORT_TEXT_LIMIT}
         value={draft}
-        onChange={setDraft}
+        onChange={write}
         disabled={isSending}
         availableReadOnly
         ref={field}
