@@ -9,6 +9,7 @@ import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { marketplaceHash } from "../router/hashes";
 import { navigate } from "../router/router";
+import { keepUnsent, unsentOf } from "../stores/unsent";
 import { Button } from "../ui/button";
 import { Checkbox } from "../ui/choice";
 import { AlertLine, DIALOG_TITLE_CLASSES, DialogFrame } from "../ui/dialog";
@@ -56,7 +57,15 @@ const titleOf = ({ busy, action, reply }: PublishState): MessageKey => {
 /** Shows the person exactly what would become public, and publishes it after their yes. */
 export function PublishDialog({ item, onClose }: PublishDialogProps) {
   const { text } = useI18n();
-  const [flow] = useState(() => createPublishFlow({ item, ask: askExport, schedule: scheduleTimeout }));
+  const unsent = `publish ${item.kind} ${item.id}`;
+  const [flow] = useState(() =>
+    createPublishFlow({
+      item,
+      ask: askExport,
+      schedule: scheduleTimeout,
+      before: unsentOf<Pick<PublishState, "metadata" | "chosen">>(unsent),
+    }),
+  );
   const state = useStore(flow.store);
   const { busy, action, reply } = state;
   const titleId = useId();
@@ -68,6 +77,7 @@ export function PublishDialog({ item, onClose }: PublishDialogProps) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the dialog is about one item for as long as it is open.
   useEffect(() => {
+    keepUnsent(unsent, undefined);
     void flow.send({ action: "preview", item });
     return flow.close;
   }, [flow]);
@@ -77,6 +87,9 @@ export function PublishDialog({ item, onClose }: PublishDialogProps) {
     else focusElement(focusableElements(content.current)[0] ?? focusableElements(actions.current).at(-1));
   }, [busy, reply]);
 
+  const { metadata, chosen } = state;
+  const isPublished = reply?.state === "published";
+
   return (
     <DialogFrame
       labelledBy={titleId}
@@ -84,7 +97,9 @@ export function PublishDialog({ item, onClose }: PublishDialogProps) {
       gap="16"
       width="lg"
       onCancel={() => {
-        if (!isLocked) onClose();
+        if (isLocked) return;
+        if (metadata && !isPublished) keepUnsent(unsent, { metadata, chosen });
+        onClose();
       }}
     >
       <h2 id={titleId} className={DIALOG_TITLE_CLASSES}>
@@ -114,7 +129,7 @@ export function PublishDialog({ item, onClose }: PublishDialogProps) {
           disabled={isLocked}
           onClick={onClose}
         >
-          {text(reply?.state === "published" ? "common.close" : "marketplace.cancel")}
+          {text(isPublished ? "common.close" : "marketplace.cancel")}
         </Button>
         <PublishActions item={item} flow={flow} state={state} onClose={onClose} />
       </div>

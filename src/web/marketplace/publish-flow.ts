@@ -51,10 +51,12 @@ interface PublishFlowOptions {
   readonly item: ExportItem;
   readonly ask: (request: ExportRequest) => Promise<unknown>;
   readonly schedule: Schedule;
+  /** What the person wrote and chose for the item before, and did not publish. */
+  readonly before?: Pick<PublishState, "metadata" | "chosen"> | undefined;
 }
 
 /** One publication, from the choice of files to the answer of the marketplace. */
-export function createPublishFlow({ item, ask, schedule }: PublishFlowOptions): PublishFlow {
+export function createPublishFlow({ item, ask, schedule, before }: PublishFlowOptions): PublishFlow {
   const store = createExternalStore<PublishState>({
     reply: null,
     busy: true,
@@ -63,6 +65,7 @@ export function createPublishFlow({ item, ask, schedule }: PublishFlowOptions): 
     metadata: null,
     files: [],
     chosen: [],
+    ...before,
   });
   const change = (changes: Partial<PublishState>) => store.set({ ...store.getSnapshot(), ...changes });
   let newest = 0;

@@ -1,6 +1,7 @@
 import { type ReportRequest, ReportRequestSchema } from "@mivo/shared/marketplace/contract";
 import { useEffect, useRef, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
+import { useUnsentText } from "../../stores/unsent";
 import { Banner } from "../../ui/banner";
 import { Button } from "../../ui/button";
 import { HeadedDialog } from "../../ui/dialog";
@@ -20,10 +21,11 @@ export function MarketplaceReportDialog(props: MarketplaceReportDialogProps) {
   const { client, onUnauthorized, onClose } = props;
   const { text } = useI18n();
   const [phase, setPhase] = useState<"editing" | "sending" | "sent" | "failed">("editing");
+  const { written, write, forget } = useUnsentText(`marketplace report ${props.listingId}`, "");
   const [report, setReport] = useState<ReportRequest>(() => ({
     contract_version: 1,
     report_key: crypto.randomUUID(),
-    reason: "",
+    reason: written,
     listing_id: props.listingId,
     version_id: props.versionId,
   }));
@@ -40,6 +42,7 @@ export function MarketplaceReportDialog(props: MarketplaceReportDialogProps) {
     if (stop.signal.aborted) return;
     if (!reply.ok && reply.error === "unauthorized") onUnauthorized();
     else setPhase(reply.ok ? "sent" : "failed");
+    if (reply.ok) forget();
   }
 
   if (phase === "sent")
@@ -64,7 +67,15 @@ export function MarketplaceReportDialog(props: MarketplaceReportDialogProps) {
       onClose={onClose}
       actions={
         <>
-          <Button variant="secondary" track="marketplace.cancel" availableReadOnly onClick={onClose}>
+          <Button
+            variant="secondary"
+            track="marketplace.cancel"
+            availableReadOnly
+            onClick={() => {
+              forget();
+              onClose();
+            }}
+          >
             {text("marketplace.cancel")}
           </Button>
           <Button
@@ -92,6 +103,7 @@ export function MarketplaceReportDialog(props: MarketplaceReportDialogProps) {
         disabled={phase === "sending"}
         onChange={(reason) => {
           // The same text arrives once, however often it is sent; another text is another report.
+          write(reason);
           setReport({ ...report, reason, report_key: crypto.randomUUID() });
           setPhase("editing");
         }}

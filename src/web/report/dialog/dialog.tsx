@@ -5,7 +5,7 @@ import { useStillShown } from "../../hooks/still-shown";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
 import { useRoute } from "../../router/router";
-import { onAppDataReset } from "../../stores/lifecycle";
+import { useUnsentText } from "../../stores/unsent";
 import { Button } from "../../ui/button";
 import { HeadedDialog } from "../../ui/dialog";
 import { Field } from "../../ui/field";
@@ -71,15 +71,11 @@ function useReportChatContext({ browserChat }: ReportDialogState): ReportChatCon
   return { onChat: chatId !== null, read: () => diagnosticSnapshot(chatId) };
 }
 
-/** What was written and neither sent nor cancelled, by what the text began with: Escape is quickly pressed. */
-const unsentTexts = new Map<string, string>();
-onAppDataReset(() => unsentTexts.clear());
-
 /** Says what goes with the person's words, takes them, and keeps them until they were sent. */
 export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogState }) {
   const { text } = useI18n();
   const [start] = useState(() => prefillText(text, dialog));
-  const [draft, setDraft] = useState(() => unsentTexts.get(start) ?? start);
+  const { written: draft, write, forget } = useUnsentText(`report ${start}`, start);
   const [phase, setPhase] = useState<Phase>("writing");
   const [reference, setReference] = useState<string | null>(null);
   const info = useReportInfo();
@@ -100,13 +96,8 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
 
   const isOpen = useStillShown();
 
-  function write(next: string) {
-    unsentTexts.set(start, next);
-    setDraft(next);
-  }
-
   function cancel() {
-    unsentTexts.delete(start);
+    forget();
     closeReportDialog();
   }
 
@@ -116,7 +107,7 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
     setPhase("sending");
     const outcome = await sendProblemReport({ ...request, ...chat.read() });
     if (outcome.phase === "sent") {
-      unsentTexts.delete(start);
+      forget();
       setReference(outcome.reference);
     }
     setPhase(outcome.phase);
