@@ -51,7 +51,7 @@ type Verdict =
 const MAX_NAMES = 20_000;
 
 const OWN_SERVERS = "Never call an AI app's own server, which asks nobody";
-const OWN_FILES = "Never change the files that hold Mivo's hard limits";
+const OWN_FILES = "Never change the files that hold Mivo's limits";
 
 /** What coworkers are told of their limits, those included that came after the session began. */
 const TELLS_OF_LIMITS = /^coworkers\/[^/]+\/(?:limits\.md$|adrs(?:\/|$))/;
