@@ -8,7 +8,7 @@ export const NB_COMMON: Translation<typeof EN_COMMON> = {
   "common.close": "Lukk",
   "common.breadcrumb": "Brødsmulesti",
   "common.tryAgain": "Prøv igjen",
-  "common.tooLong": "Teksten er for lang. Gjør den kortere.",
+  "common.tooLong": "Teksten er for lang. Kort den ned.",
   "common.copyErrorDetails": "Kopier feildetaljer",
   "common.advanced": "Avansert",
   "common.signOut": "Logg ut",
