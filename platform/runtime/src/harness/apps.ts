@@ -52,6 +52,8 @@ export interface AiApp {
   readonly commands?: { readonly meta: Readonly<Record<string, unknown>>; readonly end: string };
   /** Settings of its own that it starts with, whatever for. */
   readonly environment?: Readonly<Record<string, string>>;
+  /** The variable that names the database of its conversations, or the folder for several, and what that is called here. */
+  readonly database?: readonly [variable: string, name: string];
   /** Has it ask before each tool call; without this it only asks where it wants to itself. */
   readonly gate?: MakeGate;
   /** What it looks for in a project and above, and obeys as soon as it starts there: programs that run, other addresses. */
@@ -126,6 +128,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     },
     obeys: [".codex"],
     alone: { hidden: [], told: [] },
+    database: ["CODEX_SQLITE_HOME", "codex/databases"],
     otherNames: { Bash: "shell", exec_command: "shell" },
   },
   // 2027-01-01: Copilot 1.0.102.
@@ -184,6 +187,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     gate: openCodeGate,
     obeys: ["opencode.json", "opencode.jsonc", ".opencode"],
     alone: { hidden: [".opencode"], told: [] },
+    database: ["OPENCODE_DB", "opencode.db"],
     // It would install packages at its start, and with a plugin wait for them: long where nobody answers.
     environment: { npm_config_offline: "true", npm_config_fetch_retries: "0" },
     beside: async () => (await import("./opencode-helpers")).openCodeHelpers,

@@ -9,6 +9,7 @@ import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/prot
 import type { LifecycleReply, LifecycleRequest } from "@mivo/shared/runtime/protocol/tools/lifecycle";
 import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import type { RuntimeContext } from "../context";
+import { removeConversation } from "../folders/conversations";
 import { chatFolders, coworkerFolder, isRealFolder } from "../folders/own-folders";
 import { moveToTrash } from "../folders/trash";
 import type { KnownRecord } from "../records/records";
@@ -67,7 +68,10 @@ export async function changeLifecycle(
     if (request.action === "remove") noteRemoval(context, request);
     await plan.removeFiles?.();
     await inSteps(context, plan.ahead?.() ?? []);
-    if (plan.forgetsChats) await inSteps(context, forgetAnswers(context.database, forgotten()));
+    if (plan.forgetsChats) {
+      await inSteps(context, forgotten(), (id) => removeConversation(context.directory, id));
+      await inSteps(context, forgetAnswers(context.database, forgotten()));
+    }
     const sessions = new Set(own);
     const writeAll = context.database.transaction(() => {
       forgetRemoval(context, request);

@@ -7,7 +7,7 @@ import { AI_APPS } from "../harness/apps";
 import { canFence, type Fence, makeFence, makeFenceForLooks, NO_FENCE } from "../harness/fence";
 import type { Held } from "../harness/stand-ins";
 import { type FencedFolder, foldersToFence } from "../permissions/fenced-folders";
-import { fencedHome } from "../permissions/fenced-home";
+import { apartConversations, fencedHome } from "../permissions/fenced-home";
 import type { BindingLimit } from "../permissions/judge";
 import { hostIn } from "../permissions/limit-match";
 import { realPath } from "../permissions/real-path";
@@ -72,6 +72,8 @@ interface Work {
   readonly folders: readonly string[];
   /** Where its connectors write, unless that runs later. */
   readonly connectorFolders?: readonly string[];
+  /** The folder in which AI apps keep what is said in the chat; without one they keep it where they like. */
+  readonly conversations?: string | null;
   /** The person has said yes to changes in all of their home. */
   readonly isHomeOpen?: true;
 }
@@ -80,7 +82,7 @@ interface Work {
 export async function fenceOf(
   context: Context,
   plan: FencePlan,
-  { place, folders: given, connectorFolders = [], isHomeOpen }: Work,
+  { place, folders: given, connectorFolders = [], conversations = null, isHomeOpen }: Work,
   hidden: readonly FencedFolder[] = [],
 ): Promise<Fence> {
   const around = surroundings(context);
@@ -94,7 +96,11 @@ export async function fenceOf(
   const runsLater = whatRunsLater(environment);
   const open = [...works, ...connectorFolders.map(realPath).filter((path) => !runsLater(path))];
   const home = isHomeOpen ? [] : fencedHome(environment, join(directory, "engines"), open);
-  return makeFence({ folders, home, works, held: plan.held, ...around });
+  const apart =
+    conversations === null
+      ? []
+      : apartConversations(environment, join(directory, "engines"), open, conversations);
+  return makeFence({ folders, home, conversations: apart, works, held: plan.held, ...around });
 }
 
 /** Keeps all that any limit is about from a program that works for nobody. */

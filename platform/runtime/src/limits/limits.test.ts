@@ -292,6 +292,8 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
       ...[".local/share/own/versions/own", memory, ".cache/copilot/pkg/linux-x64/1.0.0/index.js"],
       // What apps run with every command, also where the person uses them.
       ...[".claude/shell-snapshots/a.sh", ".codex/tmp/arg0/apply_patch"],
+      // What others were told, also those who work in the same place.
+      ...[`.claude/projects/${work.replace(/\W/g, "-")}/a.jsonl`, ".copilot/session-state/a/events.jsonl"],
     ];
     for (const file of installed) {
       mkdirSync(dirname(join(home, file)), { recursive: true });

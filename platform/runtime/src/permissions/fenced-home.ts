@@ -9,7 +9,7 @@ import type { Mount } from "../harness/fence";
 import { findByPattern } from "./patterns";
 import { behindLinks, readByShells, wholeOf } from "./programs-in-home";
 import { entriesOf, realPath } from "./real-path";
-import { OBEYED_IN_HOME, RUNS_FROM_CACHE, whatRunsLater } from "./runs-later";
+import { OBEYED_IN_HOME, type OwnFolder, RUNS_FROM_CACHE, whatRunsLater } from "./runs-later";
 
 // What runs later, outside every fence, can only be read in one. Much of that lies in the person's home folder itself, or
 // would lie there under a name that is not taken yet. So nothing there changes but what is in its folders.
@@ -104,12 +104,25 @@ function memoriesOf(folder: string, works: readonly string[]): readonly string[]
     : [...new Set(names)].map((name) => join(folder, name));
 }
 
+/** Which of them an app uses may change with the next sign-in. */
+const placesOf = (
+  name: string,
+  variable: string,
+  home: string,
+  engines: string,
+  environment: Environment,
+) => [
+  ...new Set(
+    [join(home, name), environment[variable] ?? "", join(engines, name.slice(1))]
+      .filter(isFolder)
+      .map(realPath),
+  ),
+];
+
 /** The folders to which AI apps and others write all the time, with what they obey there and remember of these places of work. */
 function foldersOfApps(home: string, engines: string, environment: Environment, works: readonly string[]) {
-  return Object.entries(OBEYED_IN_HOME).flatMap(([name, { variable = "", ...own }]) => {
-    // Which of them an app uses may change with the next sign-in.
-    const places = [join(home, name), environment[variable] ?? "", join(engines, name.slice(1))];
-    return [...new Set(places.filter(isFolder).map(realPath))].map((folder) => {
+  return Object.entries(OBEYED_IN_HOME).flatMap(([name, { variable = "", ...own }]) =>
+    placesOf(name, variable, home, engines, environment).map((folder) => {
       for (const file of words(own.files)) make(join(folder, file), emptyFile(file));
       for (const inner of words(own.folders)) make(join(folder, inner));
       const memories = own.memories === undefined ? [] : memoriesOf(join(folder, own.memories), works);
@@ -118,8 +131,40 @@ function foldersOfApps(home: string, engines: string, environment: Environment, 
       const apart = words(own.apart).map((one) => join(folder, one));
       for (const path of apart) make(path);
       return { folder, memories, apart, obeyed: [...names, ...memories.map(dirname)] };
+    }),
+  );
+}
+
+/** Has the apps keep their conversations in a folder of the chat's own, and what they remember of a place where it was. */
+export function apartConversations(
+  environment: Environment,
+  engines: string,
+  works: readonly string[],
+  chat: string,
+): readonly Mount[] {
+  const home = realPath(environment.HOME || homedir());
+  make(chat);
+  const own = realPath(chat);
+  const apart = ([name, { variable = "", conversations, memories }]: [string, OwnFolder]): Mount[] =>
+    placesOf(name, variable, home, engines, environment).flatMap((folder) => {
+      const at = (inner: string) => join(own, name.slice(1), inner);
+      const remembered = memories === undefined ? [] : memoriesOf(join(folder, memories), works);
+      // What it remembers is mounted within.
+      if (memories !== undefined) make(at(join(memories, "memory")));
+      return [
+        ...words(conversations).map((inner) => ["--bind", join(folder, inner), at(inner)] as const),
+        ...remembered.flatMap((path) => [
+          ["--bind", path, at(memories ?? "")] as const,
+          ["--bind", join(path, "memory")] as const,
+        ]),
+      ];
     });
-  });
+  const mounts = Object.entries(OBEYED_IN_HOME).flatMap(apart);
+  for (const [, path, source = path] of mounts) {
+    make(path);
+    make(source);
+  }
+  return [["--bind", own], ...mounts.filter(([, path]) => isFolder(path))];
 }
 
 /**

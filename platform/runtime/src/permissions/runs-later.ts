@@ -31,7 +31,7 @@ const IN_PATH = new RegExp(
   "i",
 );
 
-interface OwnFolder {
+export interface OwnFolder {
   /** By which the person has put it elsewhere. */
   readonly variable?: string;
   readonly files: string;
@@ -40,6 +40,8 @@ interface OwnFolder {
   readonly found?: string;
   /** What the app remembers of each folder where it works, and goes by there: a folder below this one for each. */
   readonly memories?: string;
+  /** Where it keeps what was said, with what belongs to it: a chat has only its own there. */
+  readonly conversations?: string;
   /** What the app itself runs from while it works, or acts on: each fence has folders of its own in their place. */
   readonly apart?: string;
 }
@@ -52,6 +54,7 @@ export const OBEYED_IN_HOME: Readonly<Record<string, OwnFolder>> = {
     folders: "agents commands hooks plugins rules skills",
     found: ".claude.json local output-styles remote-settings.json",
     memories: "projects",
+    conversations: "file-history tasks todos",
     apart: "backups daemon ide jobs session-env sessions shell-snapshots",
   },
   ".codex": {
@@ -59,12 +62,14 @@ export const OBEYED_IN_HOME: Readonly<Record<string, OwnFolder>> = {
     files: "config.toml AGENTS.md AGENTS.override.md",
     folders: "hooks plugins prompts rules",
     found: "hooks.json skills",
+    conversations: "archived_sessions sessions",
     apart: "shell_snapshots tmp",
   },
   ".copilot": {
     variable: "COPILOT_HOME",
     files: "copilot-instructions.md mcp-config.json settings.json",
     folders: "agents hooks installed-plugins instructions skills",
+    conversations: "session-state",
     apart: "ide",
   },
   ".cursor": { files: "", folders: "commands hooks rules", found: "mcp.json hooks.json extensions" },

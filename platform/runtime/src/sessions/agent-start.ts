@@ -1,12 +1,13 @@
 import { dirname, isAbsolute, join } from "node:path";
-import { EngineIdSchema } from "@mivo/shared/records/product-fields";
+import { type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { ChatPlace } from "../connectors/chat-connectors";
 import type { RuntimeContext } from "../context";
+import { conversationFolder, hasConversationFolder } from "../folders/conversations";
 import { makeTemporaryFolder, removeTemporaryFolder, temporaryVariables } from "../folders/temporary-folder";
 import { isWithin } from "../folders/work-folders";
 import { AgentError, type AgentStart, type ConnectorServer } from "../harness/agent";
-import { AI_APPS } from "../harness/apps";
+import { AI_APPS, type AiApp } from "../harness/apps";
 import { NO_FENCE } from "../harness/fence";
 import { fenceOf, planFence, READS_UNASKED } from "../limits/limits-fence";
 import { createFolderSettings } from "./folder-settings";
@@ -19,6 +20,11 @@ const CANNOT_HOLD = `${READS_UNASKED}, so the limits of this chat cannot hold.`;
 /** A connector that is a script may keep what it knows beside that. */
 const besideScripts = (servers: readonly ConnectorServer[]): readonly string[] =>
   servers.flatMap(({ way }) => (way.type === "stdio" ? way.args.filter(isAbsolute).map(dirname) : []));
+
+function databaseIn(app: EngineId, folder: string): Readonly<Record<string, string>> {
+  const { database }: AiApp = AI_APPS[app];
+  return database ? { [database[0]]: join(folder, database[1]) } : {};
+}
 
 /** What of a session its AI app is started with. */
 export type StartedSession = Pick<
@@ -100,6 +106,9 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
       startedWith = limits;
       hasOldHome = false;
       const hidden = limits.obeysFolder ? [] : folder.toHide();
+      // One that has begun elsewhere goes on there.
+      const isApart = own.native_handle === null || hasConversationFolder(context.directory, id);
+      const conversations = isApart ? conversationFolder(context.directory, id) : null;
       const directories = [...own.writable_dirs, ...(filesFolder === null ? [] : [filesFolder])];
       fence = await fenceOf(
         context,
@@ -108,6 +117,7 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
           place: limitsPlace(),
           folders: [cwd, ...directories],
           connectorFolders: besideScripts(forStart.servers),
+          conversations,
         },
         hidden,
       );
@@ -147,6 +157,7 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
           ...(!limits.obeysFolder && folder.variables()),
           // What stands in the place of programs asks there.
           ...(fence.command.length > 0 && { RUNTIME_GATE: endpoint.gate }),
+          ...(fence.command.length > 0 && conversations && databaseIn(app, conversations)),
         },
         secrets,
         connectors: [...(forStart.usesComputer ? [screen] : []), ...forStart.servers],

@@ -1,5 +1,6 @@
 import type { GetReadyRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { RuntimeContext } from "../context";
+import { removeConversation } from "../folders/conversations";
 import { makeChatFolder, removeEmptyChatFolder } from "../folders/own-folders";
 import { recordedFolder } from "../folders/recorded-folder";
 import { isPrepared, reserveChat } from "../folders/reserved-chats";
@@ -56,6 +57,11 @@ export function createGetReady({ context, store }: GetReadyPorts) {
       // A session that has begun works there.
       if (store.get(id)) return;
       starting.clearUp();
+      try {
+        removeConversation(directory, id);
+      } catch {
+        // The process still writes there, but no word was said to it.
+      }
       if (!isPrepared(id)) removeEmptyChatFolder(directory, id);
     });
     // A page starts many chats before it leaves.

@@ -1,0 +1,15 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { isRealFolder } from "./own-folders";
+
+// What AI apps keep of a chat lies in a folder of its own, where no other coworker can change what was said.
+
+export const conversationFolder = (directory: string, session: string): string =>
+  join(directory, "conversations", session);
+
+export const hasConversationFolder = (directory: string, session: string): boolean =>
+  isRealFolder(conversationFolder(directory, session));
+
+/** At once: a chat of the same id may begin right after. */
+export const removeConversation = (directory: string, session: string): void =>
+  rmSync(conversationFolder(directory, session), { recursive: true, force: true, maxRetries: 3 });
