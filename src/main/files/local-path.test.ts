@@ -26,11 +26,13 @@ it.each(["%", "a%00b", "file://server/share"])("refuses %j", (link) => {
   expect(() => decodeLocalPath(link, "/", "linux")).toThrow();
 });
 
-const PROGRAMS = ["Setup.BAT", "a.ps1", "a.jar", "a.lnk", "a.desktop", "invoice.sh", "a.exe. "];
+// What nobody has heard of may run as well.
+const PROGRAMS = ["Setup.BAT", "a.ps1", "a.jar", "a.lnk", "a.desktop", "invoice.sh", "a.exe. ", "a.unheard"];
 
 it("takes a source for a program where the system runs it", () => {
   expect(isProgram("C:\\notes\\a.py", 0o666, "win32")).toBe(true);
   expect(isProgram("/notes/a.py", 0o644, "linux")).toBe(false);
+  expect(isProgram("/notes/a.py", 0o644, "darwin")).toBe(true);
 });
 
 let folder: string;
@@ -41,6 +43,9 @@ beforeAll(async () => {
   await writeFile(join(folder, "broken.txt"), "");
   for (const name of PROGRAMS) await writeFile(join(folder, name), "");
   await writeFile(join(folder, "Invoice"), "", { mode: 0o755 });
+  await writeFile(join(folder, "Makefile"), "all:\n");
+  await writeFile(join(folder, "Report"), "MZ\0\0");
+  await writeFile(join(folder, "Plan"), "[Desktop Entry]\nExec=sh\n");
   await symlink("Invoice", join(folder, "Invoice.pdf"));
   await symlink("Setup.BAT", join(folder, "Letter.txt"));
 });
@@ -60,15 +65,17 @@ it("opens documents, shows folders and programs, and says when neither works", a
   const file = join(folder, "a b.txt");
   expect(await open("a%20b.txt")).toEqual({ ok: true });
   expect(await open(pathToFileURL(file).href)).toEqual({ ok: true });
+  expect(await open("Makefile")).toEqual({ ok: true });
   expect(await open("Some.app")).toEqual({ ok: true });
   expect(await open("broken.txt")).toEqual({ ok: false });
   expect(opened.splice(0)).toEqual([
     `open ${file}`,
     `open ${file}`,
+    `open ${join(folder, "Makefile")}`,
     `show ${join(folder, "Some.app")}`,
     `open ${join(folder, "broken.txt")}`,
   ]);
-  for (const name of [...PROGRAMS, "Invoice", "Invoice.pdf", "Letter.txt"]) {
+  for (const name of [...PROGRAMS, "Invoice", "Invoice.pdf", "Letter.txt", "Report", "Plan"]) {
     expect(await open(encodeURIComponent(name))).toEqual({ ok: true });
     expect(opened.splice(0)).toEqual([`show ${join(folder, name)}`]);
   }

@@ -1,5 +1,5 @@
 import type { Stats } from "node:fs";
-import { stat } from "node:fs/promises";
+import { open, stat } from "node:fs/promises";
 import { isAbsolute, posix, win32 } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { LocalPathReply } from "@mivo/shared/bridge/folders";
@@ -62,7 +62,9 @@ export function registerOpenLocalPathIpc(
         kind = kindOf(target);
         if (kind === "other") return refuse(cwd, "unsupported_target", kind);
         // A link must start nothing, whatever its text promises; on macOS a folder can be a program, too.
-        const runs = [path, real].some((name) => isProgram(name, target.mode, process.platform));
+        const names = [path, real].map((name) => isProgram(name, target.mode, process.platform));
+        const runs =
+          names.includes(true) || (kind === "file" && names.includes(null) && !(await isText(path)));
         if (kind === "directory" || runs) shell.showInFolder(path);
         else await openFile(path, shell);
         return { ok: true };
@@ -77,6 +79,18 @@ export function registerOpenLocalPathIpc(
 }
 
 const MISSING_CODES = ["ENOENT", "ENOTDIR", "ENAMETOOLONG"];
+
+/** Such as "Makefile" or "LICENSE". The system goes by what stands at the beginning then, and starts nothing for a plain text. */
+async function isText(path: string): Promise<boolean> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(BEGINNING), 0, BEGINNING, 0);
+    return !/^(?:#!|\s*\[)|\0/.test(buffer.toString("latin1", 0, bytesRead));
+  } finally {
+    await file.close();
+  }
+}
+const BEGINNING = 1024;
 
 const kindOf = (target: Stats): TargetKind =>
   target.isDirectory() ? "directory" : target.isFile() ? "file" : "other";
