@@ -79,7 +79,7 @@ export async function startApp(app: AiApp, launch: AppLaunch): Promise<AppProces
   const beside = (await makeBeside?.({ cwd, connectors, gate: launch.gate, env: gated, withheld })) ?? {};
   const env = { ...gated, ...beside.env };
   const child = startChild(path, [...args, ...(gate.args ?? []), ...(beside.args ?? [])], {
-    cwd,
+    cwd: beside.startsIn ?? cwd,
     env,
   });
   let heard: Conversation | null = null;

@@ -59,7 +59,7 @@ export interface AiApp {
   /** What it looks for in a project and above, and obeys as soon as it starts there: programs that run, other addresses. */
   readonly obeys: readonly string[];
   /**
-   * How it starts without all that. `hidden`: the folders that only a fence can keep from it; `told`: the files whose
+   * How it starts without all that. `hidden`: the folders and files that only a fence can keep from it; `told`: the files whose
    * instructions it would miss.
    */
   readonly alone: { readonly hidden: readonly string[]; readonly told: readonly string[] };
@@ -186,7 +186,8 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     tools: "names itself",
     gate: openCodeGate,
     obeys: ["opencode.json", "opencode.jsonc", ".opencode"],
-    alone: { hidden: [".opencode"], told: [] },
+    // A part of it reads these whatever it is told, and runs the plugins in them.
+    alone: { hidden: [".opencode", "opencode.json", "opencode.jsonc"], told: [] },
     database: ["OPENCODE_DB", "opencode.db"],
     // It would install packages at its start, and with a plugin wait for them: long where nobody answers.
     environment: { npm_config_offline: "true", npm_config_fetch_retries: "0" },

@@ -3,6 +3,8 @@ import type { Environment } from "./environment";
 
 /** What an app is given for one session where the protocol has no way for it. */
 export interface Beside {
+  /** Where its process begins; without this where the coworker works. */
+  readonly startsIn?: string | undefined;
   readonly args?: readonly string[];
   readonly env?: Readonly<Record<string, string>>;
   /** The ids of the connectors that the app gets like this. */

@@ -220,10 +220,13 @@ function wordsAround(
     ...above.filter(isShared).flatMap((path) => mounted([isWork(path) ? "--bind" : "--ro-bind", path])),
     ...folders
       .filter(({ path }) => !isGone(path))
-      .flatMap(({ path, isHidden }) =>
+      .flatMap(({ path, isHidden, instead }) => {
+        if (instead !== undefined) return mounted(["--ro-bind", path, instead]);
         // Who copies the folder around it has to hear that something is missing.
-        isHidden ? ["--perms", "0000", "--tmpfs", path, "--remount-ro", path] : ["--ro-bind", path, path],
-      ),
+        return isHidden
+          ? ["--perms", "0000", "--tmpfs", path, "--remount-ro", path]
+          : ["--ro-bind", path, path];
+      }),
   ];
 }
 

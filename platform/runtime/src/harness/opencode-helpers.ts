@@ -30,7 +30,7 @@ const AsksSchema = z.array(
  * OpenCode's helpers are conversations of their own, whose requests for a permission the protocol does not carry:
  * they would wait for ever. The app's own server, which it always runs, tells them.
  */
-export async function openCodeHelpers({ cwd, connectors, env }: BesideStart): Promise<Beside> {
+export async function openCodeHelpers({ cwd, connectors, gate, env }: BesideStart): Promise<Beside> {
   const port = await findFreePort();
   appPorts.add(port);
   const password = randomBytes(24).toString("base64url");
@@ -56,7 +56,9 @@ export async function openCodeHelpers({ cwd, connectors, env }: BesideStart): Pr
       appPorts.delete(port);
       state.remove();
     },
-    args: ["--port", String(port)],
+    // The settings for scripts that lie where it begins say what it loads by any name.
+    startsIn: gate?.folder,
+    args: ["--port", String(port), "--cwd", cwd],
     env: {
       ...state.env,
       OPENCODE_SERVER_USERNAME: USER,

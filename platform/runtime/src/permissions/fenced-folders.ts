@@ -17,6 +17,8 @@ export interface FencedFolder {
   readonly identity: string;
   /** Nothing in it can be read either. */
   readonly isHidden: boolean;
+  /** For a single file: what is shown in its place. */
+  readonly instead?: string;
 }
 
 /** What the AI app itself cannot work without. */

@@ -8,6 +8,7 @@ import { filesNamedIn, keptFor, runsAtALook, textOf, variablesAgainst } from "..
 import { isWithin } from "../folders/work-folders";
 import type { PermissionDecision, PermissionQuestion } from "../harness/agent";
 import type { AiApp } from "../harness/apps";
+import { placeFile } from "../harness/place-file";
 import { shownInput } from "../harness/tool-calls";
 import { type FencedFolder, identityOf } from "../permissions/fenced-folders";
 import { realPath } from "../permissions/real-path";
@@ -142,12 +143,16 @@ export function createFolderSettings(context: Context, place: () => Place) {
       if (found) records.remove(ANSWERS, found.key);
     },
 
-    /** The folders that only a fence keeps from an AI app which is to start without them. */
+    /** What only a fence keeps from an AI app which is to start without it. */
     toHide(): readonly FencedFolder[] {
       const { app, cwd } = place();
       return listFiles(cwd, app.alone.hidden).flatMap((path) => {
+        const found = { path: realPath(path), isHidden: true };
         const identity = identityOf(path);
-        return identity === null ? [] : [{ path: realPath(path), identity, isHidden: true }];
+        if (identity !== null) return [{ ...found, identity }];
+        // To apps an empty file is none.
+        const instead = () => placeFile(join(directory, "hooks"), "nothing", "");
+        return existsSync(path) ? [{ ...found, identity: "", instead: instead() }] : [];
       });
     },
     /** With these git runs nothing of that either. */
