@@ -1,6 +1,6 @@
-/** What credentials are called in flags, settings, JSON and headers: a piece of a pattern that ignores case. */
+/** What credentials are called in flags, settings, JSON, headers and notes: a piece of a pattern that ignores case. */
 export const CREDENTIAL_NAME =
-  "(?:authorization|cookies?|password|passwd|passphrase|credentials?|secret|token|api[_-]?key|private[_-]?key|dsn)";
+  "(?:authorization|cookies?|password|passwd|passphrase|passord|(?<![a-z])senha|credentials?|secret|token|api[_-]?key|private[_-]?key|dsn)";
 
 const MEASURE =
   /^(?:first_reply_token|(?:input|output|cache_read_input|cache_creation_input|context|context_window)_tokens)$/i;

@@ -11,6 +11,7 @@ it.each<[text: string, redacted: string]>([
   ["password = a long one # mine", 'password = "[redacted]" # mine'],
   ["token: sk-abcdefgh password=hunter2", "token: [redacted] password=[redacted]"],
   ["password: a long one\nuser: ana", "password: [redacted]\nuser: ana"],
+  ["Passord: blå oter 7\nsenha=lontra7", 'Passord: [redacted]\nsenha="[redacted]"'],
   ["API_TOKEN=abc LLM_PROVIDER=openai PATH=/bin", "API_TOKEN=[redacted] LLM_PROVIDER=openai PATH=/bin"],
   ['{"password":"ab\\"cd","input_tokens":5}', '{"password":"[redacted]","input_tokens":5}'],
   ['{"msg":"runs with HOST=box","n":1}', '{"msg":"runs with HOST=[redacted]","n":1}'],
