@@ -1,5 +1,6 @@
-import { basename, resolve } from "node:path";
+import { basename, dirname, resolve } from "node:path";
 import { isRealFolder } from "../folders/own-folders";
+import { isWithin } from "../folders/work-folders";
 import type { Act, Effects, Touch } from "./effects";
 import { entriesOf, isOfProcess, isThere, leadsToFolder, pathFrom } from "./real-path";
 import { ANY, isKnown, type Variables } from "./variables";
@@ -123,8 +124,11 @@ export function land(
   const into =
     isWhole || !(target.endsWith("/") || place.folders.some(isThere)) ? target : `${target}/${name}`;
   touch(place, "edit", into);
+  const isUnseen = (folder: string) =>
+    place.filled.some((path) => isWithin(path, resolve(folder, dirname(source))));
   // Each of them gets its own name there.
-  if (isFound(source, place)) touch(place, "edit", target, { isDeep: true, isPartly: true });
+  if (isFound(source, place) || (/[*?[]/.test(source) && place.folders.some(isUnseen)))
+    touch(place, "edit", target, { isDeep: true, isPartly: true });
   if (isDeep) touch(place, "edit", into, { isDeep, isPartly: true });
   if (isDeep) place.filled.push(...place.folders.map((folder) => resolve(folder, into)));
   if (isDeep && isWhole)

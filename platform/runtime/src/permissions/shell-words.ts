@@ -176,7 +176,7 @@ function filesFor(pattern: string, known: Known): readonly Arguments[] {
   const rows: Arguments[] = [];
   for (const folder of folders) {
     const start = resolve(folder, /^(?:[^*?[/]*\/)*/.exec(pattern)?.[0] ?? "");
-    if (filled.some((path) => isWithin(path, start) || isWithin(start, path))) return UNKNOWN;
+    const isFilled = filled.some((path) => isWithin(path, start) || isWithin(start, path));
     const before = findByPattern(pattern, folder);
     const found = before && [...before, ...madeFor(pattern, folder, known)];
     // A file may have the name of an option, and what stands there for a process is another for each.
@@ -186,7 +186,11 @@ function filesFor(pattern: string, known: Known): readonly Arguments[] {
     const paths = isAbsolute(pattern) ? found : found.map((path) => path.slice(folder.length + 1));
     const ordered = [paths.toSorted(), paths.toSorted((one, other) => one.localeCompare(other))];
     if (paths.length === 0) rows.push([pattern], ...(variables.dropsPatterns ? [[]] : []));
-    else rows.push(...ordered.slice(0, ordered[0]?.at(-1) === ordered[1]?.at(-1) ? 1 : 2));
+    else {
+      const orders = ordered.slice(0, ordered[0]?.at(-1) === ordered[1]?.at(-1) ? 1 : 2);
+      // The pattern itself stands for what the line has put there.
+      rows.push(...orders.map((names) => (isFilled ? [pattern, ...names] : names)));
+    }
   }
   return [...new Map(rows.map((row) => [row.join("\n"), row])).values()];
 }
