@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import { ENGINE_IDS } from "@mivo/shared/records/product-fields";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { changeCondition } from "../platform/ai-apps/src/condition";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
 let mivo: SignedInMivo;
@@ -19,9 +19,8 @@ async function write(message: string) {
 
 it("starts a chat only once its coworker's limits are worked out", async () => {
   const { page } = mivo;
-  const claude = (health: "ok" | "broken") =>
-    changeCondition(join(mivo.folder, "state"), "claude", { health });
-  claude("broken");
+  // As long as one can work, it works the limit out.
+  for (const app of ENGINE_IDS) mivo.putApp(app, "offline");
   await button("Open Ana’s profile").click();
   await button("Add limit").click();
   await page.getByRole("textbox", { name: "Limit" }).fill("Never move files");
@@ -36,7 +35,7 @@ it("starts a chat only once its coworker's limits are worked out", async () => {
   await button("Start a direct chat with Ana").click();
   await write("say hello");
   await page.getByText("Mivo couldn’t get this chat’s limits ready").waitFor();
-  claude("ok");
+  for (const app of ENGINE_IDS) mivo.putApp(app, "well");
   await button("Try again").click();
   await page.getByText("hello", { exact: true }).waitFor();
 
