@@ -317,7 +317,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       }, ASK_AFTER_MS);
       asking.unref();
     },
-    async list({ refresh = false, harness, anew = false } = {}) {
+    async list({ refresh = false, isCertain = false, harness, anew = false } = {}) {
       const ids = harness === undefined ? ENGINE_IDS : [idOf(harness)];
       if (anew)
         for (const id of ids) {
@@ -326,7 +326,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
         }
       return Promise.all(
         ids.map(async (id) => {
-          if (refresh || harness !== undefined) return describe(id, await probes.ask(id, refresh));
+          if (refresh || isCertain || harness !== undefined)
+            return describe(id, await probes.ask(id, refresh));
           const { probe, isStale } = await probes.recall(id);
           return { ...describe(id, probe), ...(isStale && { stale: true }) };
         }),

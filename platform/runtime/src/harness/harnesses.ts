@@ -37,6 +37,8 @@ export interface Harnesses {
   /** Lets every app say what it can do, in the background. Until then the list may be from an earlier start. */
   start(): void;
   list(options?: {
+    /** Asks those again that could not work when they were last asked. */
+    readonly isCertain?: boolean;
     readonly refresh?: boolean;
     readonly harness?: string | undefined;
     /**

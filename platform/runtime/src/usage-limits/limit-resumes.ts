@@ -1,6 +1,7 @@
 import { instructionText } from "@mivo/shared/i18n/messages/instructions";
 import type { Chat } from "@mivo/shared/records/chat";
 import { LIMIT_RESUME_KEYS } from "@mivo/shared/records/limit-change";
+import { ENGINE_IDS } from "@mivo/shared/records/product-fields";
 import {
   canResumeAfterLimit,
   isLimitMove,
@@ -58,6 +59,8 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
   );
   /** Sessions whose work may have to go on. */
   const candidates = new Set<string>();
+  /** Those of them that were not looked at since their limit. */
+  const justLimited = new Set<string>();
   /** Those whose work is going to go on by itself. */
   const resuming = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
@@ -100,6 +103,7 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
 
   function giveUp(session: string): void {
     candidates.delete(session);
+    justLimited.delete(session);
     foretell(session, false);
   }
 
@@ -113,19 +117,22 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     // They chose another AI app, which came to nothing: the chat is where it was.
     const failed = status.continuation?.phase === "failed" ? status.continuation : null;
     if (chat.pending_continuation !== null && !failed) return;
-    const found = await context.harnesses.list();
-    const apps = found
-      .map((app) => (scope === undefined ? app : context.membership.describe(scope, app)))
-      .filter(({ id, added }) => id === status.harness || added !== false);
     const { resets_at } = limit.payload;
     const spent = appsWithoutEnd(chat);
-    const engines = settingsOf(session)?.engines ?? found.map(({ id }) => id);
+    const engines = settingsOf(session)?.engines ?? ENGINE_IDS;
     const allowed = hasMoved(work) ? [status.harness] : engines.filter((id) => !spent.has(id));
-    const own = soonestAvailableEngine(status.harness, resets_at, apps, [status.harness]);
-    const next =
-      own !== null && own.at <= now()
-        ? own
-        : soonestAvailableEngine(status.harness, resets_at, apps, allowed);
+    const lookForNext = async (isCertain: boolean) => {
+      const apps = (await context.harnesses.list({ isCertain }))
+        .map((app) => (scope === undefined ? app : context.membership.describe(scope, app)))
+        .filter(({ id, added }) => id === status.harness || added !== false);
+      const own = soonestAvailableEngine(status.harness, resets_at, apps, [status.harness]);
+      const isFree = own !== null && own.at <= now();
+      return { apps, next: isFree ? own : soonestAvailableEngine(status.harness, resets_at, apps, allowed) };
+    };
+    let { apps, next } = await lookForNext(false);
+    // Somebody may have signed in to another one since it was asked. Nobody has to, so it is asked once for each limit.
+    if (justLimited.delete(session) && !(next && next.at <= now()))
+      ({ apps, next } = await lookForNext(true));
     // While the AI apps were asked, a turn may have begun, and others may have changed the chat.
     if (isStopped || stoppedWork(session)?.limit.seq !== limit.seq) return;
     foretell(session, next !== null);
@@ -234,6 +241,7 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
   function take(notice: Notice): void {
     if (notice.type === "event" && notice.event.type === "rate_limited") {
       candidates.add(notice.session_id);
+      justLimited.add(notice.session_id);
       if (isWanted(notice.session_id)) resuming.add(notice.session_id);
       // The session has to come to rest first.
       setImmediate(look);
