@@ -126,7 +126,7 @@ export function StepBody({ step, agent, taskNames, text, scheduled, outcome }: S
   const isFailed = lostBrowserTab || outcome?.decision === "deny";
   const state = outcome?.unanswered ? "stopped" : isFailed ? "failed" : toolStepState(step);
   const hasDetails = step.result !== null || step.title !== null;
-  const summary = refusedStepTitle(step, outcome, text) ?? stepTitle(step, taskNames, text);
+  const summary = refusedStepTitle(step, outcome, agent, text) ?? stepTitle(step, taskNames, text);
   return (
     <StepCard
       summary={summary}

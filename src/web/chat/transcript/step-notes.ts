@@ -7,6 +7,8 @@ import { answeredText } from "../wording/permission-texts";
 import {
   failedStepKey,
   kindFactValues,
+  kindTextValues,
+  permissionBlockedKey,
   permissionDeniedKey,
   permissionUnansweredKey,
   runningStepKey,
@@ -70,16 +72,16 @@ interface StepNoteFacts {
   readonly lostBrowserTab: boolean;
 }
 
-/** The title of a step that never ran, because the person did not allow it; null for all others. */
+/** The title of a step that never ran, because the person or Mivo did not allow it; null for all others. */
 export function refusedStepTitle(
-  { kind }: StepRecord,
+  { kind, facts, stoppedByMivo }: StepRecord,
   outcome: PermissionOutcome | undefined,
+  agent: string,
   text: Text,
 ): string | null {
   if (outcome?.unanswered) return answeredText(permissionUnansweredKey, { ...outcome, kind }, text);
-  return outcome && isDeclined(outcome)
-    ? answeredText(permissionDeniedKey, { ...outcome, kind }, text)
-    : null;
+  if (outcome && isDeclined(outcome)) return answeredText(permissionDeniedKey, { ...outcome, kind }, text);
+  return stoppedByMivo ? text(permissionBlockedKey(kind), kindTextValues(kind, agent, facts)) : null;
 }
 
 /** What the fence around coworkers makes programs say. */

@@ -6,7 +6,7 @@ import "../../i18n/testing";
 import { getI18n } from "../../i18n/use-i18n";
 import { describeToolFacts } from "../tools/facts";
 import type { StepRecord, TranscriptItem } from "./model/model";
-import { stepNote, stepTitle } from "./step-notes";
+import { refusedStepTitle, stepNote, stepTitle } from "./step-notes";
 import { parseTeamMessageBody, teamMessageText } from "./team-message";
 import { splitTurn } from "./turn-body";
 
@@ -58,6 +58,13 @@ it.each([
 ] as const)("says of the step %j that %s", (step, state, note) => {
   const facts = { state, agent: "Ana", lostBrowserTab: false };
   expect(stepNote(step as unknown as StepRecord, facts, (key) => key)).toBe(note);
+});
+
+it("says what a coworker tried where Mivo stopped a step before it ran", () => {
+  const facts = describeToolFacts("runCommand", "Bash", '{"command":"rm -r /"}', "Garden");
+  const step = { kind: "runCommand", facts, stoppedByMivo: "check", failed: true } as StepRecord;
+  const title = refusedStepTitle(step, undefined, "Ana", getI18n().text);
+  expect(title).toBe("Ana tried to run a command in Garden.");
 });
 
 it("has words for each tool that coworkers have", () => {
