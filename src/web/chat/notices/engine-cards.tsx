@@ -182,6 +182,11 @@ export function usePolicyCard(input: ChatNoticeInput): BannerSpec | null {
 
 interface EngineSignIn {
   readonly signedOut: boolean;
+  /**
+   * The app itself says so when it is asked. Otherwise only another try tells whether it has its sign-in again: some know
+   * nothing of one that has run out, or have one for each provider.
+   */
+  readonly knowsIt: boolean;
   /** The Runtime did not even take the message. */
   readonly refused: boolean;
   /** What the AI app said; "" for nothing. */
@@ -218,6 +223,7 @@ export function useEngineSignIn({
   const engine = EngineIdSchema.safeParse(harness).data;
   return {
     signedOut,
+    knowsIt: isListed,
     refused,
     raw: (refused ? failure?.message : missing?.raw) ?? "",
     turnFailed: isAdded && missing !== null,
@@ -230,7 +236,7 @@ export function useEngineSignIn({
 export function useSignedOutCard(input: ChatNoticeInput): BannerSpec | null {
   const { harness, agent, running } = input;
   const { text } = useI18n();
-  const { signedOut, refused, raw, turnFailed, loggingIn, offer } = useEngineSignIn(input);
+  const { signedOut, knowsIt, refused, raw, turnFailed, loggingIn, offer } = useEngineSignIn(input);
   const retry = useRetry(input, false);
   const concernsChat = signedOut || turnFailed;
   if (!concernsChat || !offer || (running && !refused)) return null;
@@ -242,7 +248,7 @@ export function useSignedOutCard(input: ChatNoticeInput): BannerSpec | null {
           track: "engines.signedOut.retry",
           variant: signedOut ? "secondary" : "primary",
           onClick: retry.onClick,
-          disabled: signedOut || retry.disabled === true,
+          disabled: knowsIt || retry.disabled === true,
         }
       : null;
   if (!signedOut)
