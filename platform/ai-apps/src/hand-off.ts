@@ -7,6 +7,7 @@ const ChatSchema = z.array(
     .object({
       person: z.string(),
       teammate: z.string(),
+      mivo: z.string(),
       coworker: z.string(),
       file: z.string(),
       handed_off_before: z.string(),
@@ -36,7 +37,7 @@ export function handOffOf(chat: string): string {
     ),
     ...list(
       "What was asked",
-      said.map(({ person, teammate }) => person ?? teammate),
+      said.map(({ person, teammate, mivo }) => person ?? teammate ?? mivo),
     ),
     ...list(
       "What was answered",

@@ -25,7 +25,7 @@ export interface RealApp {
   readonly signsIn: boolean;
   /** The model that it takes by itself; null: it names none. */
   readonly model: string | null;
-  /** Has a helper of the app follow this message; for apps that take helpers with any model. */
+  /** Has a helper of the app follow this message; for apps that offer helpers to any model. */
   help?(message: string): string;
   /** Leaves in its folder what it leaves where somebody ends it as it starts. */
   leaveUnfinished?(folder: string): void;
@@ -115,6 +115,14 @@ export const REAL_APPS = {
     useUp: "fail 402",
     signsIn: true,
     model: null,
+    help: (prompt) =>
+      call("task", {
+        agent_type: "general-purpose",
+        description: "Help",
+        prompt,
+        name: "help",
+        mode: "sync",
+      }),
   },
   opencode: {
     environment: ({ folder, modelUrl }) => openCodeEnvironment(folder, modelUrl),

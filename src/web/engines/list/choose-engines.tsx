@@ -8,7 +8,7 @@ import { type EngineChoice, useEngineChoice } from "../actions/choice";
 import { runEngineAction } from "../actions/run-action";
 import { type RefreshHarnesses, refreshHarnesses } from "../apps/harness-refresher";
 import { useEngineLooks } from "../apps/watch";
-import { type EngineStatusRow, isEngineReady } from "../status/rows";
+import { type EngineStatusRow, isChoosable } from "../status/rows";
 import { useEngineSetup } from "../status/use-rows";
 import { ENGINE_SETUP_COPY } from "../status/words";
 import { EngineList, SlowCheckNotes } from "./list";
@@ -79,7 +79,7 @@ export function ChooseEnginesContinue({ rows, choice, onContinue }: ContinueProp
   const [isBusy, setIsBusy] = useState(false);
   const [isWaiting, setIsWaiting] = useState(false);
   const isChecking = rows.some(({ checking, status }) => checking || status === "loading");
-  const chosen = rows.filter((row) => isEngineReady(row) && choice.chosen.has(row.id));
+  const chosen = rows.filter((row) => isChoosable(row) && choice.chosen.has(row.id));
 
   // "Try again" may be pressed after the person has chosen otherwise.
   const goOn = useStableCallback(async (): Promise<void> => {

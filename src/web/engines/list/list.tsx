@@ -17,7 +17,7 @@ import { engineSignInPrompt } from "../actions/sign-in-output";
 import { engineSetupOn } from "../apps/account";
 import { type HarnessRefreshState, useHarnessRefreshState } from "../apps/harness-requests";
 import { aiAppName } from "../apps/names";
-import { type EngineSetupPhase, type EngineStatusRow, isEngineReady } from "../status/rows";
+import { type EngineSetupPhase, type EngineStatusRow, isChoosable } from "../status/rows";
 import { allModelsOff } from "../status/words";
 import { EngineRow } from "./row";
 import { type EngineListMode, type RowButton, rowView } from "./row-view";
@@ -75,7 +75,7 @@ export function EngineList(props: EngineListProps) {
           view={view}
           linked={mode === "engines"}
           chosen={chosen.has(view.row.id)}
-          onToggle={rows.some(isEngineReady) ? onToggle : undefined}
+          onToggle={rows.some(isChoosable) ? onToggle : undefined}
           notFound={notices.get(view.row.id) === "installNotFound"}
           progress={progress.get(view.row.id)}
           cancellable={mode === "add" && view.row.id === "antigravity" && view.row.waiting}

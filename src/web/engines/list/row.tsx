@@ -11,7 +11,7 @@ import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";
 import { noticeParts } from "../../ui/notice-parts";
 import { cancelFollowedLogin } from "../actions/login-follow";
-import { isEngineReady } from "../status/rows";
+import { isChoosable } from "../status/rows";
 import { ENGINE_STATUS_KEYS, engineStatusTone, signInGuideLink } from "../status/words";
 import { EngineIconTile } from "./icon";
 import type { RowButton, RowView } from "./row-view";
@@ -43,7 +43,7 @@ export function EngineRow(props: EngineRowProps) {
     >
       {onToggle && (
         <span className="flex h-row-sm w-space-16 shrink-0 items-center">
-          {isEngineReady(row) && (
+          {isChoosable(row) && (
             <Checkbox
               checked={chosen}
               track="setup.chooseEngines.use"

@@ -161,6 +161,10 @@ export function setupRows(
 export const isEngineReady = ({ status }: Pick<EngineStatusRow, "status">): boolean =>
   status === "ready" || status === "inUse";
 
+/** OpenCode works without a sign-in, so that a new person can go on with it also while it does not answer. */
+export const isChoosable = (row: Pick<EngineStatusRow, "id" | "status" | "installed">): boolean =>
+  isEngineReady(row) || (row.id === "opencode" && row.installed && row.status === "unchecked");
+
 /** Mistral Vibe signs in through its own set-up in a terminal. */
 export const isVibeEngine = ({ id }: Pick<EngineStatusRow, "id">): boolean => id === "vibe";
 
@@ -174,7 +178,7 @@ export type EngineSetupPhase = "checking" | "detected" | "unconnected" | "logged
 
 export function engineSetupPhase(rows: readonly EngineStatusRow[]): EngineSetupPhase {
   if (rows.some(({ status, checking }) => status === "loading" || checking)) return "checking";
-  if (rows.some(isEngineReady)) return "detected";
+  if (rows.some(isChoosable)) return "detected";
   if (rows.some(({ status }) => status === "unconnected")) return "unconnected";
   const isThere = ({ installed, waiting, status }: EngineStatusRow) =>
     (installed && status !== "unsupported" && status !== "policyBlocked") ||

@@ -11,7 +11,7 @@ import {
   type EngineStatusRow,
   engineRows,
   engineSetupPhase,
-  isEngineReady,
+  isChoosable,
   setupRows,
   withDiscovery,
 } from "./rows";
@@ -46,7 +46,7 @@ export function useEngineSetup(): EngineSetup {
   const discovery = useHarnessRefreshState();
   return useMemo(() => {
     const ordered = setupRows(rows, harnesses, discovery);
-    const choosable = ordered.filter(isEngineReady).map(({ id }) => id);
+    const choosable = ordered.filter(isChoosable).map(({ id }) => id);
     return { rows: ordered, phase: engineSetupPhase(ordered), choosable };
   }, [rows, harnesses, discovery]);
 }
