@@ -93,6 +93,7 @@ export const REAL_APPS = {
     useUp: "fail 429",
     signsIn: true,
     model: "gpt-5.5",
+    help: (message) => call("multi_agent_v1__spawn_agent", { message }),
   },
   copilot: {
     environment: ({ folder, modelUrl, isSignedIn = true }) => ({

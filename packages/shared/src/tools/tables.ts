@@ -90,8 +90,8 @@ export const HELPER_TOOLS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
 /** The tools with which an AI app only looks after itself. */
 export const QUIET_TOOLS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
   ["claude", new Set(["ToolSearch", "TodoWrite", "TaskCreate", "TaskGet", "TaskList", "TaskUpdate"])],
-  // It looks whether a command that runs has written more.
-  ["codex", new Set(["write_stdin"])],
+  // It looks whether a command that runs has written more, and after its helpers, whose own steps show.
+  ["codex", new Set(["write_stdin", "spawnAgent", "sendInput", "resumeAgent", "wait", "closeAgent"])],
   ["opencode", new Set(["todowrite", "todoread"])],
 ]);
 

@@ -17,8 +17,8 @@ const RequestSchema = z.looseObject({
 });
 type Tools = NonNullable<z.infer<typeof RequestSchema>["tools"]>;
 
-/** The tools of servers are in a namespace each. Codex has them searched for, but takes a call without that. */
-const SERVER_TOOL = /^(mcp__.+?)__(.+)$/;
+/** The tools of servers and those for helpers are in a namespace each. Codex has them searched for, but takes a call without that. */
+const SERVER_TOOL = /^(mcp__.+?|multi_agent_v1)__(.+)$/;
 
 function callOf({ tool, input }: Extract<Answer, { tool: string }>, tools: Tools) {
   const [, namespace, name] = SERVER_TOOL.exec(tool) ?? [];
@@ -27,6 +27,13 @@ function callOf({ tool, input }: Extract<Answer, { tool: string }>, tools: Tools
     return { type: "function_call", name: tool, arguments: input };
   const { input: text } = JSON.parse(input) as { readonly input: string };
   return { type: "custom_tool_call", name: tool, input: text };
+}
+
+/** A helper of Codex works beside the turn, which has to wait for it. */
+function waitForHelper(said: string): Answer | null {
+  const [, helper] = /^\{"agent_id":"([\w-]+)"/.exec(said) ?? [];
+  if (helper === undefined) return null;
+  return { tool: "multi_agent_v1__wait_agent", input: JSON.stringify({ targets: [helper] }) };
 }
 
 const USAGE = {
@@ -42,11 +49,14 @@ export const responses: Dialect = async (body, response) => {
   const { model, input, tools = [] } = RequestSchema.parse(body);
   const last = input.findLast(({ type, role }) => role === "user" || type?.endsWith("_output"));
   const isToolResult = last?.role !== "user";
-  const answer = answerTo({
-    said: textOf(isToolResult ? last?.output : last?.content).trim(),
-    isToolResult,
-    has: (name) => SERVER_TOOL.test(name) || tools.some((tool) => tool.name === name),
-  });
+  const said = textOf(isToolResult ? last?.output : last?.content).trim();
+  const answer =
+    (isToolResult && waitForHelper(said)) ||
+    answerTo({
+      said,
+      isToolResult,
+      has: (name) => SERVER_TOOL.test(name) || tools.some((tool) => tool.name === name),
+    });
   if ("status" in answer) {
     const { status, message } = answer;
     if (status !== 429)

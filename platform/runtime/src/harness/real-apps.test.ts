@@ -155,7 +155,8 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
 
   it.skipIf(!app.help)("asks for what its helpers do", async () => {
     const turn = await say(app.help?.(app.run("git init --quiet helped")) ?? "");
-    expect(turn.map(({ type }) => type)).toContain("permission_request");
+    const asked = turn.flatMap(({ type, payload }) => (type === "permission_request" ? payload.tool : []));
+    expect(asked.map((tool) => toolKind(id, tool))).toEqual(["runCommand"]);
     await vi.waitFor(() => readFileSync(join(work, "helped/.git/HEAD")));
   });
 

@@ -166,7 +166,7 @@ export function createToolCalls(
     ): Promise<{ readonly question: PermissionQuestion; readonly call: AskedCall } | null> {
       const known = calls.get(report.toolCallId);
       // Some apps put the question in other words than the call, which has said all already.
-      const call = known && known.input !== null ? known : merge(report);
+      const call = known && known.input !== null ? known : merge(known ? report : withKind(report));
       if (call.input === null && call.content.length === 0)
         await new Promise<void>((resolve) => {
           call.told = resolve;
@@ -192,6 +192,10 @@ export function createToolCalls(
     },
   };
 }
+
+/** Of what its helpers run, an app may tell nothing before it asks. */
+const withKind = (report: ToolCallUpdate): ToolCallUpdate =>
+  !report.kind && "command" in Object(report.rawInput) ? { ...report, kind: "execute" } : report;
 
 const clip = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}…` : text);
 
