@@ -62,3 +62,12 @@ it("shows all that a yes to changes in several files would allow", async () => {
     ],
   });
 });
+
+it("knows a command of which an app tells nothing before it asks, as of its helpers", async () => {
+  const { calls, results } = listen("codex");
+  const report = { toolCallId: "a", title: "git init", rawInput: { command: "git init" } };
+  const asked = await calls.question(report);
+  expect(asked?.question).toMatchObject({ tool: "shell", kind: "execute" });
+  calls.endAll(false);
+  expect(results()).toEqual([{ call_id: "a", is_error: false, output: "" }]);
+});
