@@ -17,10 +17,12 @@ interface ModelEngine {
   readonly id: EngineId;
   readonly name: string;
   readonly adapter: string;
+  /** Another one may have other models. */
+  readonly version: string | null;
 }
 
 /** An AI app with its models, as far as they are known. */
-export interface ModelEntry extends ModelEngine {
+export interface ModelEntry extends Omit<ModelEngine, "version"> {
   readonly data?: ModelChoices;
   /** Why the last reading failed. */
   readonly error?: RuntimeErrorData;

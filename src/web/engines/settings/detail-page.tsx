@@ -73,7 +73,8 @@ export function EngineDetailPage({ row, account, selection, narrow }: EngineDeta
   const harness = useHarnesses().harnesses.find((each) => each.id === id);
   const adapter = harness?.adapter ?? id;
   const hasModels = isEngineReady(row) && harness?.health !== "unsupported" && harness?.enabled !== false;
-  const models = useModelEntries(hasModels ? [{ id, name, adapter }] : []);
+  const version = harness?.version ?? null;
+  const models = useModelEntries(hasModels ? [{ id, name, adapter, version }] : []);
   const owner = useOwnerKey();
   const hasUsage = useCurrentAppApi();
   const reader = useMemo(
