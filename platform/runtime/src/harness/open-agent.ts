@@ -216,7 +216,14 @@ async function converse(
   isLoading = false;
   const settings = createSettings(app, agent, sessionId, opened.settings);
   await settings.chooseMode(start.mode);
-  if (start.model !== null) await settings.chooseModel(start.model);
+  const { model } = start;
+  if (model !== null)
+    await settings.chooseModel(model).catch((error: unknown) => {
+      const failure = readFailure(error);
+      // Another version of the app may not have it any more.
+      const isGone = failure.type === "failed" && !settings.models().all.some(({ id }) => id === model);
+      throw new AgentError(isGone ? { ...failure, code: "unknown_model" } : failure);
+    });
   if (start.effort !== null) await settings.chooseEffort(start.effort);
   if (start.fast !== null) await settings.chooseFast(start.fast);
 

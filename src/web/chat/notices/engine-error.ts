@@ -58,8 +58,8 @@ function errorKind({ payload }: ErrorEvent): EngineErrorKind {
   if (payload.code === "copilot_mcp_policy_blocked") return "policyBlocked";
   if (payload.start_reason === "claude_account_mismatch") return "claudeAccountMismatch";
   if (payload.code === "harness_feature_unavailable") return "featureUnavailable";
-  if (payload.phase === "start") return "startFailed";
   if (payload.code === "unknown_model") return "modelRefused";
+  if (payload.phase === "start") return "startFailed";
   return SIGN_IN_CLASH_TEXT.test(payload.message) ? "signInClash" : "unknown";
 }
 
