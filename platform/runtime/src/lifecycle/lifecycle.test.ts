@@ -134,6 +134,7 @@ it("forgets a project without touching its folder, and a coworker without what w
 
   // Nobody leads who is gone.
   await change("coworker", "remove", "cy", true);
+  await expect(startChat("say hi", { coworker_id: "cy" })).rejects.toThrow("does not exist any more");
   expect(await change("coworker", "remove", "bo", true)).toEqual({ state: "done", dismissed: 0 });
   expect(stored("coworkers", "bo")).toBeUndefined();
   expect(stored("chats", led.id)).toMatchObject({ archived: true, coworker_name: "bo" });
@@ -165,7 +166,7 @@ it("goes on with a removal after the Runtime has ended in the middle of it", asy
   const { id, folder } = await startChat("say hi");
   await vi.waitFor(async () => expect(await stateOf(id)).toBe("done"));
   vi.mocked(moveToTrash).mockReturnValueOnce(new Promise(() => {}));
-  change("chat", "remove", id).catch(() => {});
+  change("chat", "remove", id, true).catch(() => {});
   await vi.waitFor(() => expect(moveToTrash).toHaveBeenCalledWith(folder, expect.anything()));
   expect(stored("chats", id)).toBeDefined();
   await daemon.stop();

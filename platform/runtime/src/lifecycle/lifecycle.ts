@@ -13,6 +13,7 @@ import { removeConversation } from "../folders/conversations";
 import { chatFolders, coworkerFolder, isRealFolder } from "../folders/own-folders";
 import { moveToTrash } from "../folders/trash";
 import type { KnownRecord } from "../records/records";
+import { forgetRemoval, notedRemovals, noteRemoval } from "../records/removals";
 import { forgetAnswers, removeSessions, requestsOf, withHelpers } from "../sessions/remove-sessions";
 
 // What becomes of a chat, a project, a task or a coworker when the person archives or removes it. First all work in it
@@ -41,6 +42,22 @@ export async function changeLifecycle(
   context: RuntimeContext,
   request: LifecycleRequest,
 ): Promise<LifecycleReply> {
+  if (request.action !== "remove" || !request.confirmed) return change(context, request);
+  noteRemoval(context.database, request);
+  try {
+    return await change(context, request);
+  } finally {
+    // Whether one that failed goes on is up to the person, who is told.
+    forgetRemoval(context.database, request);
+  }
+}
+
+/** Goes on with what an earlier daemon was removing when it ended, so that no half of it stays. */
+export async function finishRemovals(context: RuntimeContext): Promise<void> {
+  for (const request of notedRemovals(context.database)) await changeLifecycle(context, request);
+}
+
+async function change(context: RuntimeContext, request: LifecycleRequest): Promise<LifecycleReply> {
   const plan = await PLANS[request.target](context, request);
   // It is gone already, perhaps by an earlier try.
   if (!plan) return { state: "done", dismissed: 0 };
@@ -65,7 +82,6 @@ export async function changeLifecycle(
     );
     await Promise.all(stops);
     if (openSessions(context, plan.chats).some(isWorking)) return { state: "partial" };
-    if (request.action === "remove") noteRemoval(context, request);
     await plan.removeFiles?.();
     await inSteps(context, plan.ahead?.() ?? []);
     if (plan.forgetsChats) {
@@ -74,7 +90,6 @@ export async function changeLifecycle(
     }
     const sessions = new Set(own);
     const writeAll = context.database.transaction(() => {
-      forgetRemoval(context, request);
       plan.write();
       if (plan.forgetsChats) {
         const answers = requestsOf(context.database, forgotten()).map((id) => answerDraftKey(id));
@@ -102,25 +117,8 @@ export async function changeLifecycle(
       ...request,
       error: String(error),
     });
-    // Whether it goes on is up to the person, who is told.
-    forgetRemoval(context, request);
     return { state: "partial" };
   }
-}
-
-const keyOf = ({ target, id }: LifecycleRequest) => `${target} ${id}`;
-
-function noteRemoval({ database }: RuntimeContext, request: LifecycleRequest): void {
-  const intent = JSON.stringify({ ...request, confirmed: true } satisfies LifecycleRequest);
-  database.prepare("INSERT OR REPLACE INTO app_lifecycle VALUES (?, ?)").run(keyOf(request), intent);
-}
-const forgetRemoval = ({ database }: RuntimeContext, request: LifecycleRequest) =>
-  void database.prepare("DELETE FROM app_lifecycle WHERE key = ?").run(keyOf(request));
-
-/** Goes on with what an earlier daemon was removing when it ended, so that no half of it stays. */
-export async function finishRemovals(context: RuntimeContext): Promise<void> {
-  const noted = context.database.prepare<[], string>("SELECT intent FROM app_lifecycle").pluck().all();
-  for (const intent of noted) await changeLifecycle(context, JSON.parse(intent));
 }
 
 /** How long the Runtime may be silent for others. */
