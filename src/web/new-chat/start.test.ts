@@ -408,9 +408,9 @@ it("starts the next chat while the one before it is on its way, and keeps the wo
   await openScreen().write("something else");
   await started;
   await until(async () => expect(await received()).toEqual([["something else"]]));
-  // They stand before the person, wherever that is by now.
-  const words = [draftId(), chatDraftKey(ownChats()[0]?.id ?? "")].map((id) => currentDraft(id).text.trim());
-  expect(words.join("")).toBe("say hello");
+  // They stand before the person, wherever that is by now, and for a moment in both places.
+  const words = () => [draftId(), chatDraftKey(ownChats()[0]?.id ?? "")].map((id) => currentDraft(id).text);
+  await until(async () => expect(words().join("").trim()).toBe("say hello"));
 });
 
 it.each([0, 40, 120])(
