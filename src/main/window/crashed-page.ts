@@ -16,24 +16,33 @@ export function reviveCrashedPage(
 ): void {
   const { page } = window;
   let crashedAt = Number.NEGATIVE_INFINITY;
-  let answered: Promise<unknown> | null = null;
+  let unanswered: AbortController | null = null;
 
-  const tell = async () => {
+  /** Completes with whether the person has answered: an earlier message may lie behind the window, so a new one takes its place. */
+  const tell = async (): Promise<boolean> => {
     const text = (key: Parameters<typeof mainMessage>[0]) => mainMessage(key, {}, currentLocale());
+    const earlier = unanswered;
+    const message = new AbortController();
+    unanswered = message;
+    earlier?.abort();
     await dialogs.showMessage(window.isVisible() ? window : null, {
       type: "warning",
       message: text("pageCrash.title"),
       detail: text("pageCrash.body"),
       buttons: [text("common.continue")],
+      signal: message.signal,
     });
-    answered = null;
+    if (unanswered !== message) return false;
+    unanswered = null;
+    return true;
   };
 
   page.on("process-gone", async () => {
     const isAgain = now() - crashedAt < AGAIN_WITHIN_MS;
     crashedAt = now();
-    if (answered) await answered;
-    else if (isAgain) answered = tell();
+    const waits = isAgain && unanswered !== null;
+    const answer = isAgain ? tell() : null;
+    if (waits && !(await answer)) return;
     if (!page.isDestroyed()) page.reload();
   });
 }

@@ -82,9 +82,9 @@ const english = {
   "clipboard.missing.title": "Mivo can’t read the clipboard",
   "clipboard.missing.body":
     "Install xclip, or wl-clipboard for Wayland, and try again. On Debian: sudo apt install xclip wl-clipboard",
-  "pageCrash.title": "Mivo’s window stopped working twice",
+  "pageCrash.title": "Mivo’s window stopped working again",
   "pageCrash.body":
-    "Mivo has opened it again, and your teammates have gone on working. If it keeps happening, restart Mivo.",
+    "Your teammates go on working, and you can continue where you were. If it keeps happening, restart Mivo.",
   "tray.hiddenTitle": "Mivo is still running",
   "tray.hiddenBody": "Your teammates go on working. To open Mivo again, click here or on its icon.",
   "tray.open": "Open Mivo",
@@ -196,9 +196,9 @@ const norwegian: Readonly<Record<keyof typeof english, string>> = {
   "clipboard.missing.title": "Mivo kan ikke lese utklippstavlen",
   "clipboard.missing.body":
     "Installer xclip, eller wl-clipboard for Wayland, og prøv igjen. På Debian: sudo apt install xclip wl-clipboard",
-  "pageCrash.title": "Vinduet til Mivo sluttet å virke to ganger",
+  "pageCrash.title": "Vinduet til Mivo sluttet å virke på nytt",
   "pageCrash.body":
-    "Mivo har åpnet det igjen, og teamkollegene dine har jobbet videre. Start Mivo på nytt hvis det fortsetter.",
+    "Teamkollegene dine jobber videre, og du kan fortsette der du var. Start Mivo på nytt hvis det skjer igjen.",
   "tray.hiddenTitle": "Mivo kjører fortsatt",
   "tray.hiddenBody":
     "Teamkollegene dine jobber videre. Klikk her eller på ikonet til Mivo for å åpne Mivo igjen.",
@@ -311,9 +311,9 @@ const portuguese: Readonly<Record<keyof typeof english, string>> = {
   "clipboard.missing.title": "O Mivo não consegue ler a área de transferência",
   "clipboard.missing.body":
     "Instale o xclip, ou o wl-clipboard para Wayland, e tente de novo. No Debian: sudo apt install xclip wl-clipboard",
-  "pageCrash.title": "A janela do Mivo parou de funcionar duas vezes",
+  "pageCrash.title": "A janela do Mivo parou de funcionar de novo",
   "pageCrash.body":
-    "O Mivo abriu a janela de novo, e seus colegas de equipe continuaram trabalhando. Se isso continuar, reinicie o Mivo.",
+    "Seus colegas de equipe continuam trabalhando, e você pode continuar de onde parou. Se isso se repetir, reinicie o Mivo.",
   "tray.hiddenTitle": "O Mivo continua em execução",
   "tray.hiddenBody":
     "Seus colegas de equipe continuam trabalhando. Para abrir o Mivo de novo, clique aqui ou no ícone dele.",
