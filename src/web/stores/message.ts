@@ -26,8 +26,8 @@ export interface SendOptions {
   readonly uploads?: readonly MessageAttachment[] | undefined;
   /** The coworkers that the message is for. */
   readonly mentions?: readonly string[] | undefined;
-  /** May change the course of a turn under way. */
-  readonly steer?: boolean | undefined;
+  /** May change the course of a turn under way; "first": before all that waits. */
+  readonly steer?: boolean | "first" | undefined;
   readonly brainstorm?: BrainstormFlavour | null | undefined;
   /** What the person typed, where the message says more. */
   readonly personText?: string | undefined;

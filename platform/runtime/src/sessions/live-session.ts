@@ -54,15 +54,21 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
     turn?.noteActivity();
   }
 
+  /** What the AI app does shows that it has read its message. */
+  function noteWork(): void {
+    noteActivity();
+    if (waiting.isSteering() && turn && !turn.isStopped()) turn.steer();
+  }
+
   const listener: Omit<AgentListener, "exited" | "missed"> = {
     text(delta, source) {
       if (!turn || log.isClosed()) return;
-      noteActivity();
+      noteWork();
       log.text.write(delta, source);
     },
     event(event) {
       if (log.isClosed()) return;
-      noteActivity();
+      noteWork();
       log.text.finish();
       if (
         event.type === "session_title" &&
@@ -189,7 +195,7 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
   }
 
   /** Gives the message to the AI app, or keeps it until the turn under way allows it. */
-  function deliver(message: Outgoing, steer: boolean): SendAnswer {
+  function deliver(message: Outgoing, steer: boolean, goesFirst = false): SendAnswer {
     if (!turn) {
       store.continueHeld(id);
       if (store.held(id).length === 0 && !store.onItsWay(id)) {
@@ -202,7 +208,7 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
       return outcomeOf(message.key);
     }
     const steers = steer && strategy() !== "turn_end" && heldReason() === "waiting_for_turn_end";
-    waiting.hold(message, steers ? "sent" : "held", turn.number);
+    waiting.hold(message, steers ? "sent" : "held", turn.number, goesFirst);
     if (!steers) return outcomeOf(message.key);
     turn.steer();
     return { state: "sent", strategy: strategy() };

@@ -260,11 +260,11 @@ describe("a session", () => {
     });
   });
 
-  it("keeps messages in order while it works, lets one be taken back and another steer", async () => {
+  it("keeps messages in order while it works, lets one be taken back and another go first", async () => {
     const id = await spawn("wait 60 seconds");
     await vi.waitFor(async () => expect(deltasOf(id).join("")).toBe("I am working on it. "));
-    const message = (tool: string, text: string, key = randomUUID()) =>
-      client.call(tool, { session_id: id, message: text, key });
+    const message = (tool: string, text: string, key = randomUUID(), given = {}) =>
+      client.call(tool, { session_id: id, message: text, key, ...given });
     const key = randomUUID();
     const held = { queued: true, position: 1, state: "held", reason: "waiting_for_turn_end" };
     expect(await message("send", "say one", key)).toMatchObject(held);
@@ -273,11 +273,27 @@ describe("a session", () => {
     expect(await message("send", "say two")).toMatchObject({ position: 2 });
     expect((await statusOf(id)).pending).toHaveLength(2);
     expect(await client.call("cancel_send", { session_id: id, key })).toEqual({ key, state: "cancelled" });
-    expect(await message("steer", "say three")).toEqual({ state: "sent", strategy: "interrupt_resume" });
+    expect(await message("steer", "say three", randomUUID(), { goes_first: true })).toEqual({
+      state: "sent",
+      strategy: "interrupt_resume",
+    });
     await vi.waitFor(async () =>
       expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2),
     );
     expect(await saidIn(id)).toEqual(["I am working on it. ", "three", "two"]);
+  });
+
+  it("reads what was written earlier before a message that steers, and does not wait for its end", async () => {
+    const id = await spawn("wait 60 seconds");
+    await vi.waitFor(async () => expect(deltasOf(id).join("")).toBe("I am working on it. "));
+    const texts = ["wait 61 seconds", "wait 62 seconds", "say four"];
+    for (const [index, message] of texts.entries())
+      await client.call(index === 0 ? "send" : "steer", { session_id: id, message });
+    await vi.waitFor(async () => expect((await saidIn(id)).at(-1)).toBe("four"));
+    const read = (await eventsOf(id)).flatMap(({ type, payload }) =>
+      type === "user_message" ? [(payload as { text: string }).text] : [],
+    );
+    expect(read).toEqual(["wait 60 seconds", ...texts]);
   });
 
   it("stops when the person says so, and goes on with its conversation once they write again", async () => {

@@ -12,7 +12,9 @@ interface WaitingPorts {
 /** What goes to a session's AI app after the turn under way: messages, or one once more that failed for the moment. */
 export function createWaiting(id: string, { context, store, log }: WaitingPorts) {
   /** Goes before all other messages that wait. */
-  let steeredKey: string | null = null;
+  let firstKey: string | null = null;
+  /** Changes the course of what the AI app does, once that has read what was written before. */
+  let steeringKey: string | null = null;
   let retry: NodeJS.Timeout | null = null;
 
   function endRetry(): void {
@@ -21,11 +23,13 @@ export function createWaiting(id: string, { context, store, log }: WaitingPorts)
   }
 
   return {
-    /** Keeps the message until the turn under way has ended. One for whose sake that ends now is "sent", and goes first. */
-    hold(message: Outgoing, state: "held" | "sent", turn?: number): void {
+    /** Keeps the message until the turn under way has ended. One for whose sake that ends now is "sent". */
+    hold(message: Outgoing, state: "held" | "sent", turn?: number, goesFirst = false): void {
       const event = deliveryEvent(id, message.key, state, context.now(), turn);
       log.record([event], () => store.hold(id, message));
-      if (state === "sent") steeredKey = message.key;
+      if (state !== "sent") return;
+      if (goesFirst) firstKey = message.key;
+      else steeringKey = message.key;
     },
 
     /** Has the next message begin, where one may go out. */
@@ -36,10 +40,13 @@ export function createWaiting(id: string, { context, store, log }: WaitingPorts)
         log.record([event], () => store.takeBack(id, message.key));
         return false;
       });
-      const next = waiting.find(({ key }) => key === steeredKey) ?? waiting[0];
+      const next = waiting.find(({ key }) => key === firstKey) ?? waiting[0];
+      firstKey = null;
+      if (next?.key === steeringKey || !waiting.some(({ key }) => key === steeringKey)) steeringKey = null;
       if (next) begin(next);
-      steeredKey = null;
     },
+    /** Whether the turn under way is to end as soon as its message was read. */
+    isSteering: () => steeringKey !== null,
 
     tryLater(begin: () => void): void {
       endRetry();

@@ -59,12 +59,18 @@ export async function sendToChat(
   async function dispatch(client: RuntimeCaller): Promise<SendResult> {
     setSendRecovered(chatId, null);
     // Files never interrupt a turn.
-    const steers = message.steer === true && !message.attachments;
+    const steers = Boolean(message.steer) && !message.attachments;
     const target = activeSessionOf(chatId);
-    const tool = sessionTools[sendOrSteer(sessionState(target) ?? "done", steers)];
-    const result = await client.call(tool, payloadOf(target, message), {
-      canDispatch: () => !signal.aborted,
-    });
+    const tool = sendOrSteer(sessionState(target) ?? "done", steers);
+    const payload = payloadOf(target, message);
+    const options = { canDispatch: () => !signal.aborted };
+    const result = await (tool === "send"
+      ? client.call(sessionTools.send, payload, options)
+      : client.call(
+          sessionTools.steer,
+          { ...payload, ...(message.steer === "first" && { goes_first: true }) },
+          options,
+        ));
     if (result.ok) {
       settleBrainstormFlavour(chatId, message.brainstorm);
       return arrived(result.data);

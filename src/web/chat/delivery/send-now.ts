@@ -79,12 +79,12 @@ export async function sendHeldMessageNow(
   const draftId = sentDraftKey(chatId, key);
   const message = createMessage(text, { ...(earlier && optionsForNewMessage(earlier)), key, draftId });
   void sendOff(composer.draftId, message, { ...EMPTY_DRAFT, text });
-  const send = async (steer: boolean) => {
+  const send = async (steer: false | "first") => {
     const result = await sendToChat(chatId, { ...message, steer });
     if (result.ok) forgetSent(message);
     return result;
   };
-  const steered = await send(true);
+  const steered = await send("first");
   if (steered.ok) return "sent";
   if (steered.error.code === "delivery_uncertain") return "settled";
   const waiting = await send(false);

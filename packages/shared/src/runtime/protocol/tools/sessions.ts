@@ -209,7 +209,15 @@ export const sessionTools = defineTools({
     variants: ["message", "permission_reply", "question_reply"],
     timed: true,
   },
-  steer: { input: sentMessage, output: sendOutcome, message: "further" },
+  steer: {
+    input: () =>
+      sentMessage().extend({
+        /** Before all that waits. Otherwise what was written earlier is read earlier, too. */
+        goes_first: z.literal(true).optional(),
+      }),
+    output: sendOutcome,
+    message: "further",
+  },
   cancel_send: {
     input: () => z.object({ ...session, key: z.uuid() }),
     output: () =>
