@@ -3,8 +3,9 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startLiveChat } from "../../../../../e2e/live-chat";
 import { type LiveStores, startLiveStores } from "../../../../../e2e/live-stores";
 import { connectClient } from "../../../../../platform/runtime/src/daemon/testing";
-import { currentDraft, draftIds } from "../../../stores/drafts";
+import { currentDraft, draftIds, personalDraftKey } from "../../../stores/drafts";
 import { createMessage } from "../../../stores/message";
+import { getCoworkers } from "../../../stores/records";
 import { getSessionEvents } from "../../../stores/session-events";
 import { focusChat } from "../../../sync/session-follower";
 import { sendMessage } from "../send";
@@ -46,3 +47,32 @@ it("goes on after a crash with what was sent, once and in order, and clears what
   );
   stop();
 });
+
+it("leaves a chat's first message to the page that begins it, unless that is gone", async () => {
+  const place = personalDraftKey(getCoworkers()[0]?.id ?? "");
+  const firstId = sentDraftKey(place, crypto.randomUUID());
+  const laterId = sentDraftKey(chatId, crypto.randomUUID());
+  const stop = followOwedMessages();
+  const { call, client } = await connectClient(stores.runtime());
+  for (const id of [firstId, laterId])
+    await call("records_put", {
+      collection: "drafts",
+      id,
+      value: { version: 1, ...stores.owner, text: `say ${id}` },
+    });
+  client.close();
+  await vi.waitFor(() => expect([...draftIds()]).toEqual(expect.arrayContaining([firstId, laterId])));
+
+  stores.runtime().kill();
+  // Their order is that of their ids.
+  await untilGone(laterId);
+  expect(currentDraft(place).text).toBe("");
+  expect(currentDraft(firstId).text).toBe(`say ${firstId}`);
+  stop();
+
+  const stopNext = followOwedMessages();
+  await vi.waitFor(() => expect(currentDraft(place).text.trim()).toBe(`say ${firstId}`));
+  stopNext();
+});
+
+const untilGone = (id: string) => vi.waitFor(() => expect([...draftIds()]).not.toContain(id));

@@ -13,13 +13,14 @@ import { getSendQueue } from "../../../stores/send-queue";
 import { sendMessage } from "../send";
 import { TEAM_TABLES } from "./members";
 
-/** The chat that a message was written in, or that it began; null where there is none. */
-async function chatOf(client: RuntimeCaller, place: string, key: string): Promise<string | null> {
+/** The chat that a message was written in, or that it began; null where there is none, undefined where nobody can tell yet. */
+async function chatOf(client: RuntimeCaller, place: string, key: string): Promise<string | null | undefined> {
   // The key of its first message is a thread's id.
   const known = findChat(place) ?? getChats().find(({ value }) => value.thread_id === key);
   if (known) return known.id;
   const prepared = await client.call(folderTools.prepare_chat, { key });
-  return (prepared.ok && findChat(prepared.data.chat_id)?.id) || null;
+  if (!prepared.ok) return prepared.error.code === "runtime_unreachable" ? undefined : null;
+  return findChat(prepared.data.chat_id)?.id ?? null;
 }
 
 /** Whether this page sees to the message; one that may not have arrived waits for the next Runtime. */
@@ -29,8 +30,11 @@ const isSeenTo = (place: string, key: string): boolean =>
     ({ message, deliveryState }) => message.key === key && deliveryState === "uncertain",
   );
 
-/** Goes on with what was sent, and perhaps not to everybody. */
-async function sendWhatIsLeft(client: RuntimeCaller): Promise<void> {
+/**
+ * Goes on with what was sent, and perhaps not to everybody. What begins a chat its own page sees to: only what is `left` of a
+ * page that is gone comes back to the person.
+ */
+async function sendWhatIsLeft(client: RuntimeCaller, left: ReadonlySet<string>): Promise<void> {
   // The screen on which a chat begins goes on with it by itself.
   await draftsLoaded();
   /** By chat. */
@@ -40,8 +44,10 @@ async function sendWhatIsLeft(client: RuntimeCaller): Promise<void> {
     const { place, key } = sentDraftOf(draftId) ?? {};
     const draft = currentDraft(draftId);
     if (place === undefined || key === undefined || isEmptyDraft(draft) || isSeenTo(place, key)) continue;
-    const message = messageOf(draftId, draft);
     const chatId = await chatOf(client, place, key);
+    if (chatId === undefined || (chatId === null && !left.has(draftId))) continue;
+    // From here on this page sees to it.
+    const message = messageOf(draftId, draft);
     if (chatId === null) void bringBack(message, place, false);
     else
       sending.set(
@@ -75,10 +81,13 @@ async function clearArrived(client: RuntimeCaller): Promise<void> {
 /** Goes on, whenever there is a Runtime and all that tells how, with what was sent before; until the returned function is called. */
 export function followOwedMessages(): () => void {
   let latest: RuntimeCaller | null = null;
+  /** The drafts that earlier pages had stored. */
+  let left: ReadonlySet<string> | null = null;
   function look(): void {
     const client = currentRuntime();
     if (client === latest || !tablesLoaded(["drafts", ...TEAM_TABLES])) return;
-    if (client) void sendWhatIsLeft(client);
+    left ??= new Set(draftIds());
+    if (client) void sendWhatIsLeft(client, left);
     if (client && !latest) void clearArrived(client);
     latest = client;
   }
