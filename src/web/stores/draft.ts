@@ -4,7 +4,7 @@ import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-docume
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { memoizeByObject } from "./memo";
 
-// What can stand unsent in a composer.
+// What can stand unsent in a composer, or was sent from there.
 
 export interface Draft {
   readonly text: string;
@@ -22,6 +22,8 @@ export interface Draft {
   readonly sendText: string | null;
   /** What was moved here from another draft, for as long as that one may still have it, too. */
   readonly moved: Readonly<NonNullable<DraftRecord["moved"]>> | null;
+  /** When everybody had a message that stays to be seen where it was written, and the names of those. */
+  readonly arrived: Readonly<NonNullable<DraftRecord["arrived"]>> | null;
 }
 
 export const EMPTY_DRAFT: Draft = {
@@ -34,6 +36,7 @@ export const EMPTY_DRAFT: Draft = {
   sendKey: null,
   sendText: null,
   moved: null,
+  arrived: null,
 };
 
 /** Mentions without a text say nothing. */
@@ -67,6 +70,7 @@ export const draftOfRecord = memoizeByObject(
     sendKey: value.send_key ?? null,
     sendText: value.send_text ?? null,
     moved: value.moved ?? null,
+    arrived: value.arrived ?? null,
   }),
 );
 
@@ -90,6 +94,7 @@ export const recordOfDraft = (draft: Draft): Whole<DraftRecord> => ({
   send_text: draft.sendText ?? undefined,
   edited: draft.edited ?? undefined,
   moved: draft.moved ?? undefined,
+  arrived: draft.arrived ?? undefined,
 });
 
 /** Tells what is attached from all else in its draft. */

@@ -466,12 +466,13 @@ export async function sendOff(
 export const isSentKept = async ({ draftId }: Message): Promise<boolean> =>
   draftId === undefined || (await flushDraft(draftId)) !== false;
 
-/** Everybody has the message: nothing needs to keep it any more. */
-export function forgetSent({ draftId, attachments = [] }: Message): void {
+/** Everybody has the message: nothing needs to keep it any more, unless it stays to be seen where it was written. */
+export function forgetSent({ draftId, attachments = [] }: Message, arrived: Draft["arrived"] = null): void {
   if (draftId === undefined) return;
   for (const { kind, attachment_id } of attachments)
     if (kind === "image") attachmentPreviews.handoff(attachment_id);
-  clearDraft(draftId);
+  if (arrived) editDraft(draftId, { arrived });
+  else clearDraft(draftId);
 }
 
 /**

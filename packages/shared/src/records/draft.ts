@@ -42,6 +42,8 @@ export const DraftSchema = recordSchema({
   edited: z.string().min(1).optional(),
   /** What was moved here from another draft, for as long as that one may still have it, too. */
   moved: z.strictObject({ from: z.string().min(1), text: z.string() }).optional(),
+  /** When everybody had a message that stays to be seen where it was written, and the names of those. */
+  arrived: z.strictObject({ at: z.int().nonnegative(), names: z.array(z.string()) }).optional(),
   ...parts,
 });
 export type Draft = z.infer<typeof DraftSchema>;

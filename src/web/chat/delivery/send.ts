@@ -18,7 +18,7 @@ import {
 import { chatInThread, othersNamed, recipientsOf } from "./recipients";
 import { sendToMember } from "./thread/members";
 import { isOwed, type Lacking, takeBackOwed, tellOwed } from "./thread/owed";
-import { notePassedOn } from "./thread/passed-on";
+import { passedOn } from "./thread/passed-on";
 
 /** By message: the coworkers who have it already, while others do not. */
 const reached = new Map<string, ReadonlySet<string>>();
@@ -93,8 +93,7 @@ async function sendToEach(
   if (lacking.size > 0)
     return isWanted() ? tellRefusals(chatId, threadId, message, lacking) : CANCELLED_RESULT;
   reached.delete(key);
-  notePassedOn(chatId, message, recipients);
-  forgetSent(message);
+  forgetSent(message, passedOn(chatId, recipients));
   return sendSucceeded(chatId);
 }
 

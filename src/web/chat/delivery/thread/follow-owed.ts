@@ -43,7 +43,8 @@ async function sendWhatIsLeft(client: RuntimeCaller, left: ReadonlySet<string>):
   for (const draftId of [...draftIds()].sort()) {
     const { place, key } = sentDraftOf(draftId) ?? {};
     const draft = currentDraft(draftId);
-    if (place === undefined || key === undefined || isEmptyDraft(draft) || isSeenTo(place, key)) continue;
+    if (place === undefined || key === undefined || isEmptyDraft(draft) || draft.arrived) continue;
+    if (isSeenTo(place, key)) continue;
     const chatId = await chatOf(client, place, key);
     if (chatId === undefined || (chatId === null && !left.has(draftId))) continue;
     // From here on this page sees to it.

@@ -7,15 +7,17 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../../../e2e/live-stores";
 import { addHardLimit } from "../../../limits/change";
 import { currentRuntime } from "../../../stores/current-runtime";
+import { EMPTY_DRAFT } from "../../../stores/draft";
+import { putDraft } from "../../../stores/drafts";
 import { createMessage } from "../../../stores/message";
 import { saveRecord } from "../../../stores/record-write";
-import { findChat, getChats, getCoworkers, getThreads } from "../../../stores/records";
+import { findChat, getChats, getCoworkers, getDrafts, getThreads } from "../../../stores/records";
 import { getSessionEvents } from "../../../stores/session-events";
 import { getSessionStatus } from "../../../stores/sessions";
 import { focusChat } from "../../../sync/session-follower";
 import { sendMessage } from "../send";
 import { startChat } from "../start/spawn";
-import { passedOn } from "./passed-on";
+import { passedOnIn } from "./passed-on";
 
 let stores: LiveStores;
 let home: string;
@@ -108,10 +110,19 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   expect(await write(bo, "say it to me")).toEqual({ ok: true });
   focusChat(bo);
   await vi.waitFor(() => expect(toldTo("Bo").at(-1)).toBe("say it to me"));
-  expect(await write(bo, "say to you", "Ada")).toEqual({ ok: true });
+  const draftId = sentDraftKey(bo, crypto.randomUUID());
+  putDraft(draftId, { ...EMPTY_DRAFT, text: "say to you" });
+  const toAda = createMessage("say to you", { mentions: ["Ada"], draftId });
+  expect(await sendMessage(bo, toAda)).toEqual({ ok: true });
   focusChat(chatId);
   await vi.waitFor(() => expect(toldTo("Ada").at(-1)).toMatch(/say it to me[\s\S]*say to you$/));
-  expect(passedOn.get(bo)).toMatchObject([{ names: ["Ada"], leadChatId: chatId }]);
+  // Bo's page still shows it after a reload.
+  await vi.waitFor(() =>
+    expect(getDrafts()).toMatchObject([{ id: draftId, value: { arrived: { names: ["Ada"] } } }]),
+  );
+  expect(passedOnIn(bo)).toMatchObject([
+    { message: { text: "say to you" }, names: ["Ada"], leadChatId: chatId },
+  ]);
 
   // Nobody can work without the folder, and whoever has yet to join says the same.
   const plans = join(home, "plans");
@@ -122,8 +133,10 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   renameSync(`${plans} away`, plans);
 
   // The second one waits while the first is on its way, and that until its draft is stored.
-  const draftId = sentDraftKey(chatId, crypto.randomUUID());
-  const first = createMessage("say one", { mentions: ["Ed"], draftId });
+  const first = createMessage("say one", {
+    mentions: ["Ed"],
+    draftId: sentDraftKey(chatId, crypto.randomUUID()),
+  });
   const both = [sendMessage(chatId, first), write(chatId, "say two", "Ed")];
   expect(await Promise.all(both)).toEqual([{ ok: true }, { ok: true }]);
   focusChat(chatOf("Ed"));
