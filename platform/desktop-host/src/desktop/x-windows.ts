@@ -31,6 +31,8 @@ const NAMES = {
   over: "WM_TRANSIENT_FOR",
   type: "_NET_WM_WINDOW_TYPE",
   dialog: "_NET_WM_WINDOW_TYPE_DIALOG",
+  state: "_NET_WM_STATE",
+  offTaskbar: "_NET_WM_STATE_SKIP_TASKBAR",
   ofAtom: "ATOM",
   ofNumber: "CARDINAL",
   ofWindow: "WINDOW",
@@ -38,6 +40,9 @@ const NAMES = {
   ofUnicode: "UTF8_STRING",
 } as const;
 type Atoms = Readonly<Record<keyof typeof NAMES, number>>;
+
+const numbersIn = (data: Buffer) =>
+  Array.from({ length: data.length / 4 }, (_, index) => data.readUInt32LE(index * 4));
 
 /**
  * Chromium calls a window after an address until its page has a name, gives it an icon of its own or the page's small one,
@@ -69,7 +74,7 @@ export async function correctXWindows(
     if (isShown()) server.write(window, atoms.over, atoms.ofWindow, [main]);
   };
   const icon = inflateSync(readFileSync(iconFile));
-  const iconWords = Array.from({ length: icon.length / 4 }, (_, index) => icon.readUInt32LE(index * 4));
+  const iconWords = numbersIn(icon);
   const hasIcon = async (window: number) => {
     const shown = await server.read(window, atoms.icon);
     // Of a long value the server gives the beginning.
@@ -86,6 +91,12 @@ export async function correctXWindows(
     }
     if (dialogs.has(window) && (await server.read(window, atoms.hints))[0] !== DIALOG_HINTS[0])
       server.write(window, atoms.hints, atoms.hints, DIALOG_HINTS);
+    // A taskbar need not show what stands over its program's own window. Chromium and the window manager write this, too.
+    if (dialogs.has(window) && (await server.read(window, atoms.over)).length > 0) {
+      const states = numbersIn(await server.read(window, atoms.state));
+      if (!states.includes(atoms.offTaskbar))
+        server.write(window, atoms.state, atoms.ofAtom, [...states, atoms.offTaskbar]);
+    }
     if (!(await hasIcon(window))) server.write(window, atoms.icon, atoms.ofNumber, iconWords);
     if (isAddress(String(await server.read(window, atoms.title))))
       server.write(window, atoms.title, atoms.ofUnicode, name);
@@ -99,7 +110,8 @@ export async function correctXWindows(
 
   const server: XServer = await openXServer(env, (event) => {
     if (event.name === "created") begin(event.window);
-    else if ([atoms.class, atoms.hints, atoms.icon, atoms.title].includes(event.property)) look(event.window);
+    else if ([atoms.class, atoms.hints, atoms.icon, atoms.state, atoms.title].includes(event.property))
+      look(event.window);
   });
   const atoms = Object.fromEntries(
     await Promise.all(Object.entries(NAMES).map(async ([key, name]) => [key, await server.atom(name)])),
