@@ -74,7 +74,7 @@ const TARGETS = [
         nodeBundle("platform/desktop-host/src/desktop-host.ts", "dist/desktop-host/desktop-host.js"),
         nodeBundle("platform/desktop-host/src/control.ts", "dist/desktop-host/control.js"),
         nodeBundle("platform/desktop-host/src/chromium.ts", "dist/desktop-host/chromium.js"),
-        ...["dialog", "extension-worker", "frame-keys", "isolated-world", "page-world", "text-menu"].map(
+        ...["dialog", "extension-worker", "frame", "isolated-world", "page-world", "text-menu"].map(
           (name) => ({
             input: `platform/desktop-host/src/page/${name}.ts`,
             output: `dist/desktop-host/page/${name}.js`,

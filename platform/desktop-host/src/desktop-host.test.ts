@@ -186,6 +186,7 @@ interface Run {
   readonly control: ControlClient;
   /** Completes when the application has written such a line, or the host has written such a text. */
   wrote(...line: unknown[]): Promise<void>;
+  output(): string;
 }
 
 function launch(args: readonly string[], env: NodeJS.ProcessEnv = process.env) {
@@ -221,7 +222,7 @@ async function start(data: string, more: readonly string[], env?: NodeJS.Process
   host.stderr.pipe(process.stderr);
   for (;;) {
     try {
-      return { host, exited, wrote, control: await connectControl(socket) };
+      return { host, exited, wrote, output, control: await connectControl(socket) };
     } catch (error) {
       if (host.exitCode !== null) throw new Error(output(), { cause: error });
       await new Promise((resolve) => setTimeout(resolve, 20));
@@ -497,6 +498,20 @@ describe("a running application", () => {
 
     await tiny.control.send("press-menu", { path: ["View", "Larger"] });
     await page.waitForFunction(() => devicePixelRatio === 1.25);
+
+    // Nobody takes a link there: Chromium would go where it leads.
+    const input = await page.context().newCDPSession(page);
+    const items = [{ mimeType: "text/uri-list", data: `${view}/dropped` }];
+    for (const type of ["dragEnter", "dragOver", "drop"] as const)
+      await input.send("Input.dispatchDragEvent", {
+        type,
+        x: 50,
+        y: 10,
+        data: { items, dragOperationsMask: 1 },
+      });
+    await page.evaluate((url) => location.assign(`${url}/after/refused`), view);
+    await tiny.wrote("navigate", `${view}/after/refused`, true, "", "mivo://app/");
+    expect(tiny.output()).not.toContain("/dropped");
 
     await page.evaluate(() => {
       addEventListener("dragover", (event) => event.preventDefault());

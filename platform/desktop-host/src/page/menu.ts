@@ -44,7 +44,7 @@ export function followMenu(open: (menu: TextMenu) => void): (correction: string)
 export const isField = (element: Element): element is Field =>
   element instanceof HTMLTextAreaElement || element instanceof HTMLInputElement;
 
-const isTextField = (element: HTMLElement): boolean =>
+export const isTextField = (element: HTMLElement): boolean =>
   isField(element)
     ? !element.readOnly && !element.disabled && !NO_TEXTS.includes(element.type)
     : element.isContentEditable;

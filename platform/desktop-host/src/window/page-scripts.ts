@@ -17,7 +17,7 @@ export function pageWorldScript(): string {
 }
 
 export function frameScript(): string {
-  return read("frame-keys");
+  return read("frame");
 }
 
 /** Put together as source text, so that no page's policy about evaluated code stands in its way. */

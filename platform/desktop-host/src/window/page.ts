@@ -93,7 +93,7 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
   const navigation = watchNavigation(targetId, frames, events, scheme, addresses, () => ready);
   let accelerators: readonly string[] = [];
 
-  const frameKeys = frameScript();
+  const inFrames = frameScript();
   const follow = (target: Session, rootFrameId: string) => {
     frames.follow(target);
     navigation.follow(target, rootFrameId);
@@ -107,7 +107,7 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
     return Promise.all([
       target.send("Page.enable"),
       ...(parts.hasTitleBar
-        ? [target.send("Page.addScriptToEvaluateOnNewDocument", { source: frameKeys, worldName: "keys" })]
+        ? [target.send("Page.addScriptToEvaluateOnNewDocument", { source: inFrames, worldName: "frame" })]
         : []),
       target.send("Fetch.enable", {
         patterns: [{ urlPattern: "*", resourceType: "Document" }, ...scheme.patterns()],
