@@ -2,6 +2,8 @@ import { spawn, spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { networkInterfaces } from "node:os";
 import { dirname } from "node:path";
+import { pathToFileURL } from "node:url";
+import { openBus, sessionBusAddress } from "@mivo/node/dbus";
 import type { HostClipboard, HostPower, HostPreferences, HostShell } from "../../../../src/main/host";
 import type { HostState } from "../control/control-protocol";
 import { createEmitter } from "../events";
@@ -14,15 +16,34 @@ const OPENERS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
   linux: ["xdg-open"],
 };
 
+const FILE_MANAGER = "org.freedesktop.FileManager1";
+/** The file manager may have to start first. */
+const SHOW_LIMIT_MS = 10_000;
+
+/** Has the desktop's file manager mark a file among the others of its folder. */
+export async function markInFolder(path: string, environment: NodeJS.ProcessEnv): Promise<void> {
+  const address = sessionBusAddress(environment);
+  if (address === null) throw new Error("There is no desktop to ask");
+  const bus = await openBus(address, SHOW_LIMIT_MS);
+  const place = `/${FILE_MANAGER.replaceAll(".", "/")}`;
+  await bus
+    .call(FILE_MANAGER, place, FILE_MANAGER, "ShowItems", "ass", [[pathToFileURL(path).href], ""])
+    .finally(bus.close);
+}
+
+function start(target: string): void {
+  const [program, ...args] = OPENERS[process.platform] ?? [];
+  if (!program) return;
+  spawn(program, [...args, target], { detached: true, stdio: "ignore" })
+    .on("error", () => console.error(`${program} is missing, so this was not opened: ${target}`))
+    .unref();
+}
+
 /** Without a display everything is only written down; with one it is opened as well. */
 export function createShell(desk: Desk, hasDisplay: boolean): HostShell {
-  const open = (as: HostState["opened"][number]["as"], target: string, opened = target) => {
+  const open = (as: HostState["opened"][number]["as"], target: string, show = start) => {
     desk.change({ opened: [...desk.read().opened, { as, target }] });
-    const [program, ...args] = OPENERS[process.platform] ?? [];
-    if (!hasDisplay || !program) return;
-    spawn(program, [...args, opened], { detached: true, stdio: "ignore" })
-      .on("error", () => console.error(`${program} is missing, so this was not opened: ${target}`))
-      .unref();
+    if (hasDisplay) show(target);
   };
   return {
     async openExternal(url) {
@@ -33,7 +54,8 @@ export function createShell(desk: Desk, hasDisplay: boolean): HostShell {
       open("path", path);
       return "";
     },
-    showInFolder: (path) => open("folder", path, dirname(path)),
+    showInFolder: (path) =>
+      open("folder", path, () => void markInFolder(path, process.env).catch(() => start(dirname(path)))),
     // Only an installed application has an entry in the Start menu.
     writeShortcut: () => false,
   };
