@@ -37,29 +37,26 @@ export function ProjectPageHeader(props: ProjectPageHeaderProps) {
         icon="folder"
         meta={[...(archived ? [text("status.archived")] : []), folderBreadcrumb(folder)].join(" · ")}
         actions={
+          <Button
+            variant="primary"
+            track="project.channel.newThread"
+            disabled={!onNewThread}
+            onClick={onNewThread}
+          >
+            <Icon name="plus" />
+            {text("project.channel.newThread")}
+          </Button>
+        }
+        more={
           <>
-            <Button
-              variant="primary"
-              track="project.channel.newThread"
-              disabled={!onNewThread}
-              onClick={onNewThread}
-            >
-              <Icon name="plus" />
-              {text("project.channel.newThread")}
-            </Button>
             {!featureOff("openLocally") && (
-              <Button
-                variant="secondary"
-                track={menu.folderAction}
-                onClick={menu.openFolder}
-                className="phone:order-last"
-              >
+              <Button variant="secondary" track={menu.folderAction} onClick={menu.openFolder}>
                 {text(menu.folderAction)}
               </Button>
             )}
+            <ProjectMenu name={name} items={menu.items} />
           </>
         }
-        more={<ProjectMenu name={name} items={menu.items} />}
       />
       {menu.dialogs}
       {isNetwork && (

@@ -199,6 +199,7 @@ interface PageHeaderProps {
   readonly icon?: IconName;
   /** Beside the title and its lines, or below all of them where there is no room. */
   readonly actions?: ReactNode;
+  /** The last of the actions and the menu beside it, which never stands alone on a line. */
   readonly more?: ReactNode;
   /** Makes the heading able to take focus. */
   readonly heading?: Ref<HTMLHeadingElement>;
@@ -250,7 +251,7 @@ export function PageHeader(props: PageHeaderProps) {
         {hasButtons && (
           <div className="flex min-h-control-lg max-w-full shrink-0 flex-wrap items-center gap-space-8">
             {actions}
-            {more}
+            {more && <div className="flex max-w-full flex-wrap items-center gap-space-8">{more}</div>}
           </div>
         )}
       </div>

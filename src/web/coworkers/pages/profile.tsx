@@ -96,16 +96,18 @@ function CoworkerProfileHeader({ coworker, tab, panel }: CoworkerProfileHeaderPr
             : text("profile.header.subtitle", { projects: formatList(projects) })
         }
         actions={
+          <Button
+            variant="secondary"
+            track="skills.teach.start"
+            disabled={pending}
+            onClick={teach}
+            className="phone:order-last"
+          >
+            {text("skills.teach.start")}
+          </Button>
+        }
+        more={
           <>
-            <Button
-              variant="secondary"
-              track="skills.teach.start"
-              disabled={pending}
-              onClick={teach}
-              className="phone:order-last"
-            >
-              {text("skills.teach.start")}
-            </Button>
             <Button
               variant="primary"
               track="profile.header.newChat"
@@ -113,9 +115,9 @@ function CoworkerProfileHeader({ coworker, tab, panel }: CoworkerProfileHeaderPr
             >
               {text("profile.header.newChat")}
             </Button>
+            <ProfileMenu coworker={coworker} />
           </>
         }
-        more={<ProfileMenu coworker={coworker} />}
       >
         <TabList
           label={name}

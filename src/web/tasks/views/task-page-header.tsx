@@ -28,28 +28,26 @@ export function TaskDetailHeader({ item, agent }: TaskDetailHeaderProps) {
         title={name}
         description={description}
         meta={text(cannotRun ? "skills.run.noProject" : "skills.detail.metaEverywhere")}
-        actions={
-          <>
-            <AskToChangeButton coworkerId={task.coworker_id} context={{ task: name }} />
-            <RunTaskButton item={item} />
-          </>
-        }
+        actions={<AskToChangeButton coworkerId={task.coworker_id} context={{ task: name }} />}
         more={
-          <DropdownMenu
-            track="profile.header.moreActions"
-            label={text("profile.header.moreActions")}
-            menuLabel={name}
-            items={[
-              ...publish.items,
-              {
-                label: text("skills.detail.remove"),
-                track: "skills.detail.remove",
-                icon: "trash",
-                tone: "danger",
-                onSelect: () => removal.ask(item, () => navigate(coworkerRoute(task.coworker_id, "tasks"))),
-              },
-            ]}
-          />
+          <>
+            <RunTaskButton item={item} />
+            <DropdownMenu
+              track="profile.header.moreActions"
+              label={text("profile.header.moreActions")}
+              menuLabel={name}
+              items={[
+                ...publish.items,
+                {
+                  label: text("skills.detail.remove"),
+                  track: "skills.detail.remove",
+                  icon: "trash",
+                  tone: "danger",
+                  onSelect: () => removal.ask(item, () => navigate(coworkerRoute(task.coworker_id, "tasks"))),
+                },
+              ]}
+            />
+          </>
         }
       />
       {publish.dialog}
