@@ -26,13 +26,16 @@ import { findConnectors } from "./found-connectors";
 import { createPackages } from "./packages";
 import { COMPUTER_USE_ID, createPlaces, IS_COMPUTER_OFF_BY_DEFAULT } from "./places";
 import { probeAddress } from "./probe-address";
+import { createProgramsApart, type ProgramsApart } from "./programs-apart";
 import { returnPage } from "./return-page";
 import { createSavedConnectors, type SavedConnector } from "./saved-connectors";
-import { createSignIns } from "./sign-ins";
+import { createSignIns, SIGNED_IN_PATH } from "./sign-ins";
 
 const PAGE_ENTRIES = 100;
 
-export interface Connectors extends Omit<ChatConnectors, "deliveryOf" | "refusedBy"> {
+export interface Connectors
+  extends Omit<ChatConnectors, "deliveryOf" | "refusedBy">,
+    Omit<ProgramsApart, "stopApart"> {
   /** Whether coworkers can use the computer only where the person turned it on. */
   readonly isComputerOffByDefault: boolean;
   /** Answers the application. Writes are refused with `state_version_conflict` after a change of the account. */
@@ -42,7 +45,7 @@ export interface Connectors extends Omit<ChatConnectors, "deliveryOf" | "refused
   authorizationOf(address: string): Promise<ConnectorAuthorization>;
   /** Takes in what the browser brings back from a sign-in, and gives the page that it shows then. */
   signedIn(answer: URLSearchParams): Promise<string>;
-  /** Ends what is still being installed. */
+  /** Ends what still runs or is being installed. */
   stop(): Promise<void>;
 }
 
@@ -53,7 +56,7 @@ export function createConnectors(
     "database" | "directory" | "records" | "notices" | "desktop" | "log" | "now" | "fenceForLooks"
   >,
   environment: Environment,
-  returnAddress: () => string,
+  origin: () => string,
   turnedComputerOn: () => void,
 ): Connectors {
   /** In which the AI apps work as they do without Mivo. */
@@ -61,7 +64,8 @@ export function createConnectors(
   const saved = createSavedConnectors(context);
   const places = createPlaces(context);
   const packages = createPackages(context, environment);
-  const signIns = createSignIns(context, returnAddress);
+  const signIns = createSignIns(context, () => origin() + SIGNED_IN_PATH);
+  const { stopApart, ...apart } = createProgramsApart(context.directory, origin);
   const { deliveryOf, refusedBy, ...chats } = createChatConnectors(
     context,
     saved,
@@ -211,6 +215,7 @@ export function createConnectors(
 
   return {
     ...chats,
+    ...apart,
     isComputerOffByDefault: IS_COMPUTER_OFF_BY_DEFAULT,
     answer,
     async signIn(request) {
@@ -232,7 +237,9 @@ export function createConnectors(
       return { authorization: answers[state] };
     },
     signedIn: async (answer) => returnPage(await signIns.finish(answer), context.desktop.systemLocale),
-    stop: packages.stop,
+    async stop() {
+      await Promise.all([packages.stop(), stopApart()]);
+    },
   };
 }
 

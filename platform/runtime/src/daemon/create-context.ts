@@ -8,7 +8,6 @@ import { createAttachments } from "../attachments/attachments";
 import { createComputerUse } from "../computer-use/computer-use";
 import { SCREEN_PATH } from "../computer-use/screen-server";
 import { createConnectors } from "../connectors/connectors";
-import { SIGNED_IN_PATH } from "../connectors/sign-ins";
 import type { RuntimeContext } from "../context";
 import { createContinuations } from "../continuation/continuations";
 import { createWorkFolders } from "../folders/work-folders";
@@ -70,7 +69,7 @@ export function createContext(parts: ContextParts): RuntimeContext {
         fenceForLooks: (writes): Promise<readonly string[]> => context.fenceForLooks(writes),
       },
       environment,
-      () => origin() + SIGNED_IN_PATH,
+      origin,
       () => context.computerUse.turnedOn(),
     ),
     membership: createMembership(database, records),

@@ -54,6 +54,21 @@ export const MivoLimits = async ({ directory }) => ({
 });
 `;
 
+/** Stands in the place of a connector that runs apart from the AI app. */
+export const CONNECTOR_PROGRAM = `import { request } from "node:http";
+function fail(error) {
+  console.error("The connector cannot be reached: " + error.message);
+  process.exit(1);
+}
+const asked = request(process.env.RUNTIME_CONNECTOR, { method: "POST" }, (reply) => {
+  if (reply.statusCode !== 200) fail(new Error("Mivo answered " + reply.statusCode));
+  reply.on("error", fail).on("end", () => process.exit()).pipe(process.stdout);
+});
+process.stdin.pipe(asked.on("error", fail));
+// The connector starts before the first word to it.
+asked.flushHeaders();
+`;
+
 /** Opens what is sealed for a connector, as lines for a shell, which knows no other names than these. */
 export const UNSEAL_VARIABLES = `import { createDecipheriv } from "node:crypto";
 const sealed = Buffer.from(process.argv[2], "base64");

@@ -8,6 +8,7 @@ import { makeTemporaryFolder, removeTemporaryFolder, temporaryVariables } from "
 import { isWithin } from "../folders/work-folders";
 import { AgentError, type AgentStart, type ConnectorServer } from "../harness/agent";
 import { AI_APPS, type AiApp } from "../harness/apps";
+import { coworkerEnvironment } from "../harness/environment";
 import { NO_FENCE } from "../harness/fence";
 import { fenceOf, planFence, READS_UNASKED } from "../limits/limits-fence";
 import { createFolderSettings } from "./folder-settings";
@@ -134,6 +135,14 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
         name: COMPUTER_SERVER,
         way: { type: "http", url: endpoint.screen, headers: { Authorization: `Bearer ${endpoint.token}` } },
       };
+      const variables = {
+        ...temporaryVariables(temporary),
+        ...(!limits.obeysFolder && folder.variables()),
+        // What stands in the place of programs asks there.
+        ...(fence.command.length > 0 && { RUNTIME_GATE: endpoint.gate }),
+      };
+      const env = { ...coworkerEnvironment(context.environment), ...variables };
+      const apart = connectors.keepApart(id, forStart.servers, { cwd, fence: fence.command, env });
       const secrets = chat?.project_id ? await context.projectSecrets.variables(chat.project_id) : {};
       const start: AgentStart = {
         cwd,
@@ -153,14 +162,11 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
         },
         fence: fence.command,
         variables: {
-          ...temporaryVariables(temporary),
-          ...(!limits.obeysFolder && folder.variables()),
-          // What stands in the place of programs asks there.
-          ...(fence.command.length > 0 && { RUNTIME_GATE: endpoint.gate }),
+          ...variables,
           ...(fence.command.length > 0 && conversations && databaseIn(app, conversations)),
         },
         secrets,
-        connectors: [...(forStart.usesComputer ? [screen] : []), ...forStart.servers],
+        connectors: [...(forStart.usesComputer ? [screen] : []), ...apart],
       };
       servers = start.connectors.map(({ name }) => name);
       return { start, chat, forStart };
@@ -168,6 +174,7 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
 
     /** The AI app has ended. */
     clearUp(): void {
+      connectors.forgetApart(id);
       if (temporary !== null) removeTemporaryFolder(temporary);
     },
   };
