@@ -91,7 +91,7 @@ function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly
   const isReadOnly = useReadOnly();
   useEffect(() => (isFirstScreenDrawn ? followMovingChats() : undefined), [isFirstScreenDrawn]);
   useEffect(
-    () => (isFirstScreenDrawn && !isReadOnly ? followOwedMessages() : undefined),
+    () => (isFirstScreenDrawn && !isReadOnly ? followSentMessages() : undefined),
     [isFirstScreenDrawn, isReadOnly],
   );
   useEffect(followSessionTitles, []);
@@ -109,11 +109,8 @@ const followMovingChats = () =>
     "chat.continuation",
   );
 
-const followOwedMessages = () =>
-  followWith(
-    async () => (await import("../chat/delivery/thread/follow-owed")).followOwedMessages,
-    "chat.outgoing",
-  );
+const followSentMessages = () =>
+  followWith(async () => (await import("../chat/delivery/follow-sent")).followSentMessages, "chat.outgoing");
 
 /** Has something followed whose code is still to be loaded, until the returned function is called. */
 function followWith(load: () => Promise<() => () => void>, site: string): () => void {

@@ -1,15 +1,15 @@
 import { chatDraftKey, sentDraftKey } from "@mivo/shared/records/draft";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { startLiveChat } from "../../../../../e2e/live-chat";
-import { type LiveStores, startLiveStores } from "../../../../../e2e/live-stores";
-import { connectClient } from "../../../../../platform/runtime/src/daemon/testing";
-import { currentDraft, draftIds, personalDraftKey } from "../../../stores/drafts";
-import { createMessage } from "../../../stores/message";
-import { getCoworkers } from "../../../stores/records";
-import { getSessionEvents } from "../../../stores/session-events";
-import { focusChat } from "../../../sync/session-follower";
-import { sendMessage } from "../send";
-import { followOwedMessages } from "./follow-owed";
+import { startLiveChat } from "../../../../e2e/live-chat";
+import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
+import { connectClient } from "../../../../platform/runtime/src/daemon/testing";
+import { currentDraft, draftIds, personalDraftKey } from "../../stores/drafts";
+import { createMessage } from "../../stores/message";
+import { getCoworkers } from "../../stores/records";
+import { getSessionEvents } from "../../stores/session-events";
+import { focusChat } from "../../sync/session-follower";
+import { followSentMessages } from "./follow-sent";
+import { sendMessage } from "./send";
 
 let stores: LiveStores;
 let chatId: string;
@@ -35,7 +35,7 @@ it("goes on after a crash with what was sent, once and in order, and clears what
   client.close();
   await vi.waitFor(() => expect([...draftIds()]).toHaveLength(3));
 
-  const stop = followOwedMessages();
+  const stop = followSentMessages();
   const received = () =>
     Array.from(getSessionEvents(chatId)).flatMap(({ type, payload }) =>
       type === "user_message" ? payload.text : [],
@@ -52,7 +52,7 @@ it("leaves a chat's first message to the page that begins it, unless that is gon
   const place = personalDraftKey(getCoworkers()[0]?.id ?? "");
   const firstId = sentDraftKey(place, crypto.randomUUID());
   const laterId = sentDraftKey(chatId, crypto.randomUUID());
-  const stop = followOwedMessages();
+  const stop = followSentMessages();
   const { call, client } = await connectClient(stores.runtime());
   for (const id of [firstId, laterId])
     await call("records_put", {
@@ -70,7 +70,7 @@ it("leaves a chat's first message to the page that begins it, unless that is gon
   expect(currentDraft(firstId).text).toBe(`say ${firstId}`);
   stop();
 
-  const stopNext = followOwedMessages();
+  const stopNext = followSentMessages();
   await vi.waitFor(() => expect(currentDraft(place).text.trim()).toBe(`say ${firstId}`));
   stopNext();
 });

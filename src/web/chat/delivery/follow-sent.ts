@@ -3,15 +3,15 @@ import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { joinStops } from "@mivo/shared/stores/join-stops";
-import { currentRuntime, onRuntimeChange } from "../../../stores/current-runtime";
-import { EMPTY_DRAFT, isEmptyDraft, textBehind } from "../../../stores/draft";
-import { bringBack, currentDraft, draftIds, draftsLoaded, messageOf, putDraft } from "../../../stores/drafts";
-import { subscribeLoadedTables, tablesLoaded } from "../../../stores/loaded";
-import { findMessage } from "../../../stores/message";
-import { findChat, getChats } from "../../../stores/records";
-import { getSendQueue } from "../../../stores/send-queue";
-import { sendMessage } from "../send";
-import { TEAM_TABLES } from "./members";
+import { currentRuntime, onRuntimeChange } from "../../stores/current-runtime";
+import { EMPTY_DRAFT, isEmptyDraft, textBehind } from "../../stores/draft";
+import { bringBack, currentDraft, draftIds, draftsLoaded, messageOf, putDraft } from "../../stores/drafts";
+import { subscribeLoadedTables, tablesLoaded } from "../../stores/loaded";
+import { findMessage } from "../../stores/message";
+import { findChat, getChats } from "../../stores/records";
+import { getSendQueue } from "../../stores/send-queue";
+import { sendMessage } from "./send";
+import { TEAM_TABLES } from "./thread/members";
 
 /** The chat that a message was written in, or that it began; null where there is none, undefined where nobody can tell yet. */
 async function chatOf(client: RuntimeCaller, place: string, key: string): Promise<string | null | undefined> {
@@ -80,7 +80,7 @@ async function clearArrived(client: RuntimeCaller): Promise<void> {
 }
 
 /** Goes on, whenever there is a Runtime and all that tells how, with what was sent before; until the returned function is called. */
-export function followOwedMessages(): () => void {
+export function followSentMessages(): () => void {
   let latest: RuntimeCaller | null = null;
   /** The drafts that earlier pages had stored. */
   let left: ReadonlySet<string> | null = null;
