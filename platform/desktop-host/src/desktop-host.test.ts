@@ -388,6 +388,9 @@ it.skipIf(process.platform !== "linux")(
     await frame.evaluate("0");
     await page.keyboard.press("F5");
     expect(await isTaken).toBe(true);
+    // The menu's keys work there, too.
+    await page.keyboard.press("Control++");
+    await expect.poll(() => page.evaluate(() => devicePixelRatio)).toBe(1.25);
   },
 );
 

@@ -1,9 +1,17 @@
 import type { BridgeHost } from "../../../../src/bridge/host";
 import type { DialogWords } from "../desktop/dialog-words";
+import type { KeyPress } from "./accelerators";
 
 /** The world of its own in which the bridge script runs, and the one binding that only this world has. */
 export const BRIDGE_WORLD = "mivo-bridge";
 export const BRIDGE_BINDING = "mivoSend";
+
+/** The same for frames with somebody else's page. */
+export const FRAME_WORLD = "mivo-frame";
+export const FRAME_BINDING = "mivoFrame";
+
+/** What the person does in such a frame, and means the application by. */
+export type FrameNotice = readonly ["press", press: KeyPress] | readonly ["zoom", direction: "in" | "out"];
 
 /** What the bridge's world hears. */
 export type ToBridge =

@@ -2,11 +2,15 @@ import type { HostImage, HostPage, PageEvents, PageFrame } from "../../../../src
 import type { Browser } from "../browser/browser";
 import { ignoreGone, type Session, TargetGoneError } from "../browser/connection";
 import { createEmitter, type Emitter } from "../events";
+import { matchesAccelerator } from "./accelerators";
 import type { Addresses } from "./addresses";
 import { linkBridge } from "./bridge-link";
 import {
   BRIDGE_BINDING,
   BRIDGE_WORLD,
+  FRAME_BINDING,
+  FRAME_WORLD,
+  type FrameNotice,
   type Look,
   type ShownTextMenu,
   type TextMenu,
@@ -94,6 +98,13 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
   let accelerators: readonly string[] = [];
 
   const inFrames = frameScript();
+  const heedFrame = ([notice, detail]: FrameNotice) => {
+    if (notice === "zoom") return events.emit("zoom-gesture", detail);
+    const pressed = accelerators.find((entry) =>
+      matchesAccelerator(entry, detail, process.platform === "darwin"),
+    );
+    if (pressed) parts.onAccelerator(pressed);
+  };
   const follow = (target: Session, rootFrameId: string) => {
     frames.follow(target);
     navigation.follow(target, rootFrameId);
@@ -103,11 +114,21 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
       const begun = type === "worker" ? found.send("Runtime.runIfWaitingForDebugger") : follow(found, id);
       begun.catch(ignoreGone);
     });
+    target.on("Runtime.bindingCalled", ({ name, payload }) => {
+      if (name === FRAME_BINDING) heedFrame(JSON.parse(payload) as FrameNotice);
+    });
     target.on("Target.detachedFromTarget", ({ sessionId }) => connection.drop(sessionId));
     return Promise.all([
       target.send("Page.enable"),
       ...(parts.hasTitleBar
-        ? [target.send("Page.addScriptToEvaluateOnNewDocument", { source: inFrames, worldName: "frame" })]
+        ? [
+            target.send("Runtime.enable"),
+            target.send("Runtime.addBinding", { name: FRAME_BINDING, executionContextName: FRAME_WORLD }),
+            target.send("Page.addScriptToEvaluateOnNewDocument", {
+              source: inFrames,
+              worldName: FRAME_WORLD,
+            }),
+          ]
         : []),
       target.send("Fetch.enable", {
         patterns: [{ urlPattern: "*", resourceType: "Document" }, ...scheme.patterns()],
