@@ -61,7 +61,8 @@ chrome.notifications.onClicked.addListener((id) => tell("notification-clicked", 
 chrome.notifications.onClosed.addListener((id) => tell("notification-closed", id));
 chrome.tabs.onZoomChange.addListener(async ({ tabId, oldZoomFactor, newZoomFactor }) => {
   if (Math.abs(newZoomFactor - (await chrome.settingsPrivate.getDefaultZoom())) < 0.01) return;
-  // The person's doing, in a frame with somebody else's page. The host is to give all pages another size, not this one alone.
+  // The person's doing, in a frame that has just gone or keeps its events to itself. The host is to give all pages another
+  // size, not this one alone.
   await chrome.tabs.setZoom(tabId, 0);
   tell("zoomed", newZoomFactor > oldZoomFactor ? "in" : "out");
 });

@@ -10,7 +10,8 @@ export function followWheel(onZoom: (direction: "in" | "out") => void): void {
   addEventListener(
     "wheel",
     (event) => {
-      if (!event.ctrlKey) return;
+      // A map in a view may have taken it.
+      if (!event.ctrlKey || event.defaultPrevented) return;
       event.preventDefault();
       turned += event.deltaY;
       if (Math.abs(turned) < STEP) return;
