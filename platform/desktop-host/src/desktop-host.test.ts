@@ -305,6 +305,7 @@ it.skipIf(process.platform !== "linux")(
       Promise.all(
         numbersIn(await property(root, "_NET_CLIENT_LIST")).map(async (id) => {
           const [type] = numbersIn(await property(id, "_NET_WM_WINDOW_TYPE"));
+          const states = numbersIn(await property(id, "_NET_WM_STATE"));
           const [iconWidth] = numbersIn(await property(id, "_NET_WM_ICON"));
           // What hides Chromium's greys at the start is gone.
           const { children } = await ask("QueryTree", id);
@@ -313,6 +314,9 @@ it.skipIf(process.platform !== "linux")(
               ["_NET_WM_NAME", "WM_CLASS"].map(async (name) => String(await property(id, name))),
             )),
             type === (await atom("_NET_WM_WINDOW_TYPE_DIALOG")) ? "dialog" : "window",
+            states.includes(await atom("_NET_WM_STATE_SKIP_TASKBAR"))
+              ? "beside the taskbar"
+              : "in the taskbar",
             iconWidth,
             children.length,
           ];
@@ -323,8 +327,8 @@ it.skipIf(process.platform !== "linux")(
       document.title = "";
     });
     await expect.poll(seenByWindowManager).toEqual([
-      ["Mivo", "tiny\0tiny\0", "window", 64, 0],
-      ["Mivo", "tiny\0tiny\0", "dialog", 64, 0],
+      ["Mivo", "tiny\0tiny\0", "window", "in the taskbar", 64, 0],
+      ["Mivo", "tiny\0tiny\0", "dialog", "beside the taskbar", 64, 0],
     ]);
 
     // The window is gone before the key is up.
