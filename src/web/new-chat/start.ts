@@ -29,24 +29,20 @@ import { continueInStartedChat, currentRoute, openStartedChat, type TaskRun } fr
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { isEmptyDraft, isFilled } from "../stores/draft";
 import {
-  appendToDraft,
-  bringBack,
   currentDraft,
   draftIds,
   draftsLoaded,
-  forgetSent,
-  isSentKept,
-  messageOf,
+  editDraft,
   newChatDraftKey,
   onDraftEdit,
   personalDraftKey,
-  putDraft,
   subscribeDrafts,
 } from "../stores/drafts";
 import { findMessage, keyOfNewMessage, type Message } from "../stores/message";
 import { onRecordsToolsChange, recordsCaller } from "../stores/record-session";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, fitsRecordSize } from "../stores/records";
+import { appendToDraft, bringBack, forgetSent, isSentKept, messageOf } from "../stores/sent-drafts";
 
 // A person's first message to a coworker becomes one chat, whatever happens on the way: its key names it, and the Runtime
 // starts no second session under it. Another message starts another chat.
@@ -370,7 +366,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getPlac
     sendToNewFolder() {
       // Each chat has a folder of its own, and each key a chat.
       if (errand) errand = { ...errand, request: { ...errand.request, key: crypto.randomUUID() } };
-      else putDraft(draftId, { ...draft.read(), sendKey: null, sendText: null });
+      else editDraft(draftId, { ...draft.read(), sendKey: null, sendText: null });
       return begin();
     },
     restart() {

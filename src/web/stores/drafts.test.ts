@@ -20,29 +20,24 @@ import {
   withoutAttached,
 } from "./draft";
 import {
-  appendToDraft,
-  bringBack,
   clearDraft,
   currentDraft,
   draftBelongsTo,
   draftsNotSavedYet,
   flushDraft,
-  isSentKept,
   keepDrafts,
-  keepEdit,
-  keptEdit,
-  messageOf,
-  sendOff,
   setDraftArriving,
   setDraftAttachments,
   setDraftText,
   unsavedDrafts,
 } from "./drafts";
+import { keepEdit, keptEdit } from "./kept-edit";
 import { notifyRecordGone } from "./lifecycle";
 import { tablesLoaded } from "./loaded";
 import { announceRecordChange, setRecordsOwner, setRecordsTools } from "./record-session";
 import { startRecordTables } from "./record-tables";
 import { getDrafts } from "./records";
+import { appendToDraft, bringBack, isSentKept, messageOf, sendOff } from "./sent-drafts";
 
 const eventually = (check: () => unknown) => vi.waitFor(check);
 

@@ -1,17 +1,10 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
-import {
-  type ArrivingFile,
-  chatDraftKey,
-  isNoteDraftOf,
-  noteDraftKey,
-  sentDraftOf,
-} from "@mivo/shared/records/draft";
+import { type ArrivingFile, chatDraftKey, isNoteDraftOf, sentDraftOf } from "@mivo/shared/records/draft";
 import { isOwnedBy, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import type { WriteResult } from "@mivo/shared/records/owner-writes";
 import type { Table } from "@mivo/shared/records/tables";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { appendSharedDocuments } from "@mivo/shared/runtime/protocol/shared-documents";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { joinStops } from "@mivo/shared/stores/join-stops";
 import { structurallyEqual } from "@mivo/shared/values/equality";
@@ -23,16 +16,12 @@ import {
   EMPTY_DRAFT,
   isEmptyDraft,
   isFilled,
-  isSameAttachment,
   joinDrafts,
   type KeptDraft,
   keptDraft,
   recordOfDraft,
   referencesOf,
   sameDraft,
-  setApart,
-  textBehind,
-  uploadsOfDraft,
   withKept,
   withoutLoneKey,
 } from "./draft";
@@ -40,7 +29,6 @@ import { createKeyedStore } from "./keyed-store";
 import { onAppDataReset, onRecordGone } from "./lifecycle";
 import { subscribeLoadedTables, tablesLoaded } from "./loaded";
 import { memoizeByObject } from "./memo";
-import { createMessage, type Message, type SendOptions } from "./message";
 import { attachmentPreviews } from "./preview-cache";
 import { forgetRecord } from "./record-reads";
 import { onRecordsToolsChange, ownerRecordStore, recordsOwner } from "./record-session";
@@ -250,7 +238,6 @@ function onDraftsLoaded(flush: (id: string) => void): void {
     bringBackLeftDrafts();
     bringBackKeptDrafts();
     for (const id of [...deferred]) flush(id);
-    for (const { id } of getDrafts()) void endMove(id);
     releaseLoadWaiters(true);
   });
 }
@@ -323,7 +310,7 @@ function bringBackLeftDrafts(): void {
 
 // Editing
 
-function editDraft(id: string, change: Partial<Draft>): void {
+export function editDraft(id: string, change: Partial<Draft>): void {
   const { attachments } = currentDraft(id);
   const draft = withoutLoneKey({ ...currentDraft(id), ...change });
   const isUntouched = isEmptyDraft(draft) && !tablesLoaded(["drafts"]);
@@ -347,8 +334,6 @@ function releasePreviews(attachments: readonly Attachment[]): void {
     if (!held.has(attachment_id)) attachmentPreviews.releaseDraft(attachment_id);
 }
 
-export const putDraft = (id: string, draft: Draft): void => editDraft(id, draft);
-
 export const setDraftText = (id: string, text: string, mentions = currentDraft(id).mentions): void =>
   editDraft(id, { text, mentions });
 
@@ -366,27 +351,6 @@ export function setDraftAnswer(id: string, text: string, choice: NonNullable<Dra
   if (!sameDraft(currentDraft(id), { ...currentDraft(id), ...change })) editDraft(id, change);
 }
 
-/** An edit of a note that is not saved yet. */
-export interface KeptEdit {
-  readonly text: string;
-  /** That of the file which the edit began with; null where it was not kept. */
-  readonly version: string | null;
-}
-
-export const keepEdit = (view: string, { text, version }: KeptEdit): void =>
-  editDraft(noteDraftKey(view), { text, edited: version });
-
-export function forgetEdit(view: string): void {
-  if (!isEmptyDraft(currentDraft(noteDraftKey(view)))) clearDraft(noteDraftKey(view));
-}
-
-/** What an earlier page left of the edit. */
-export async function keptEdit(view: string): Promise<KeptEdit | null> {
-  if (!(await draftsLoaded())) return null;
-  const draft = currentDraft(noteDraftKey(view));
-  return isEmptyDraft(draft) ? null : { text: draft.text, version: draft.edited };
-}
-
 /** Empties the draft, in the Runtime too. */
 export function clearDraft(id: string): void {
   const { attachments } = currentDraft(id);
@@ -396,7 +360,7 @@ export function clearDraft(id: string): void {
 }
 
 /** The same, as the person does it: an edit like others. */
-export const emptyDraft = (id: string): void => putDraft(id, EMPTY_DRAFT);
+export const emptyDraft = (id: string): void => editDraft(id, EMPTY_DRAFT);
 
 /** Whether the draft is one for a new chat in this project or with this coworker. */
 export function draftBelongsTo(id: string, kind: "project" | "coworker", target: string): boolean {
@@ -417,120 +381,6 @@ export function isDraftOf(draftId: string, table: Table, id: string): boolean {
 onRecordGone((table, id) => {
   for (const draftId of draftIds()) if (isDraftOf(draftId, table, id)) clearDraft(draftId);
 });
-
-// Sending
-
-// A message leaves its composer as soon as the person sends it. From then on a draft of its own keeps it, until everybody
-// has it for whom it is or it comes back.
-
-/** The message that stands in a draft, for those whom it names. */
-export function messageOf(
-  draftId: string,
-  { text, attachments, mentions }: Pick<Draft, "text" | "attachments" | "mentions">,
-  options?: SendOptions,
-): Message {
-  const personText = text.trim();
-  const message = appendSharedDocuments(
-    personText,
-    attachments.map(({ target }) => target),
-  );
-  return createMessage(message, {
-    key: sentDraftOf(draftId)?.key,
-    draftId,
-    steer: true,
-    attachments: referencesOf(attachments),
-    uploads: uploadsOfDraft(attachments),
-    mentions: [...new Set(mentions.map(({ id }) => id))],
-    ...(message !== personText && { personText }),
-    ...options,
-  });
-}
-
-/** Has a message leave its composer. What it takes along is `draft`; `rest` stays. */
-export async function sendOff(
-  composerId: string,
-  { draftId = "" }: Message,
-  draft: Draft,
-  rest: Draft = EMPTY_DRAFT,
-): Promise<void> {
-  const moved = { from: composerId, text: draft.text };
-  // Files that are still on their way here are for the next one.
-  const { arriving } = currentDraft(composerId);
-  editDraft(draftId, { ...draft, arriving: [], sendKey: null, sendText: null, moved });
-  editDraft(composerId, { ...rest, arriving });
-  const isStored = (await flushDraft(draftId)) !== false && (await flushDraft(composerId)) !== false;
-  if (isStored && !isEmptyDraft(currentDraft(draftId))) editDraft(draftId, { moved: null });
-}
-
-/** Waits until the message is stored; false where it could not be. */
-export const isSentKept = async ({ draftId }: Message): Promise<boolean> =>
-  draftId === undefined || (await flushDraft(draftId)) !== false;
-
-/** Everybody has the message: nothing needs to keep it any more, unless it stays to be seen where it was written. */
-export function forgetSent({ draftId, attachments = [] }: Message, arrived: Draft["arrived"] = null): void {
-  if (draftId === undefined) return;
-  for (const { kind, attachment_id } of attachments)
-    if (kind === "image") attachmentPreviews.handoff(attachment_id);
-  if (arrived) editDraft(draftId, { arrived });
-  else clearDraft(draftId);
-}
-
-/**
- * Puts a message that was on its way back into its composer, in front of what was written there since. Who did not ask for it
- * may be about to write the next one, which must not stick to it.
- */
-export async function bringBack(
-  { draftId = "", key: sendKey, text: sendText }: Message,
-  composerId: string,
-  isAskedFor: boolean,
-): Promise<void> {
-  const sent = currentDraft(draftId);
-  const written = currentDraft(composerId);
-  if (isEmptyDraft(sent) || written.moved?.from === draftId) return;
-  const whole = joinDrafts(sent, written);
-  editDraft(draftId, { moved: null });
-  editDraft(composerId, {
-    ...whole,
-    text: isAskedFor || written.text !== "" ? whole.text : setApart(whole.text),
-    sendKey,
-    sendText,
-    moved: { from: draftId, text: sent.text },
-  });
-  await flushDraft(composerId);
-  await endMove(composerId);
-}
-
-/** Moves what stands in a composer behind the draft of a chat. */
-export async function appendToDraft(sourceId: string, chatId: string): Promise<void> {
-  const id = chatDraftKey(chatId);
-  const source = currentDraft(sourceId);
-  if (isEmptyDraft(source)) return;
-  const draft = currentDraft(id);
-  // Whoever moves it already takes along what is added meanwhile.
-  if (draft.moved?.from === sourceId) return;
-  editDraft(id, { ...joinDrafts(draft, source), moved: { from: sourceId, text: source.text } });
-  // It stands in the one place before it goes from the other.
-  await flushDraft(id);
-  if (await endMove(id)) await appendToDraft(sourceId, chatId);
-}
-
-/**
- * Takes what stands in a draft now out of the one that it was moved from, also where the page was lost in between. True when
- * more was written or attached there meanwhile; words that were changed stay to be seen.
- */
-async function endMove(id: string): Promise<boolean> {
-  const { moved, attachments } = currentDraft(id);
-  if (!moved) return false;
-  const left = currentDraft(moved.from);
-  const behind = left.text === moved.text ? "" : textBehind(left.text, moved.text);
-  const added = left.attachments.filter(
-    (item) => !attachments.some((known) => isSameAttachment(item, known)),
-  );
-  editDraft(moved.from, { ...EMPTY_DRAFT, text: behind ?? left.text, attachments: added });
-  await flushDraft(moved.from);
-  if (currentDraft(id).moved === moved) editDraft(id, { moved: null });
-  return behind !== null;
-}
 
 // Over a reload
 

@@ -10,8 +10,8 @@ import { currentRuntime } from "../../stores/current-runtime";
 import { type DraftFiles, withArrived, withoutAttached } from "../../stores/draft";
 import {
   currentDraft,
+  editDraft,
   isDraftOf,
-  putDraft,
   setDraftArriving,
   useDraftArriving,
   useDraftAttachments,
@@ -48,7 +48,7 @@ onRecordGone((table, id) => {
 function changeFiles(draftId: string, change: (files: DraftFiles) => DraftFiles): void {
   const draft = currentDraft(draftId);
   const { attachments, arriving } = change(draft);
-  putDraft(draftId, { ...draft, attachments, arriving });
+  editDraft(draftId, { ...draft, attachments, arriving });
 }
 
 function queueOf(draftId: string): UploadQueue {

@@ -1,10 +1,11 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { afterEach, expect, it } from "vitest";
 import { setBridgeSource } from "../../device/bridge";
-import { bringBack, currentDraft, setDraftText } from "../../stores/drafts";
+import { currentDraft, setDraftText } from "../../stores/drafts";
 import { resetAppData } from "../../stores/lifecycle";
 import type { Message } from "../../stores/message";
 import { setSendFailure } from "../../stores/send-queue";
+import { bringBack } from "../../stores/sent-drafts";
 import { takeMessage } from "./send";
 
 const CHAT = "ses_chat";

@@ -9,7 +9,6 @@ import { sendLimitsRefusal } from "../../limits/chat-gates";
 import { startReplyTrace } from "../../report/reply-traces";
 import { allowYolo } from "../../runtime/folders";
 import { currentRuntime, onRuntimeChange } from "../../stores/current-runtime";
-import { isSentKept } from "../../stores/drafts";
 import type { Message } from "../../stores/message";
 import { activeSessionOf, findChat } from "../../stores/records";
 import {
@@ -19,6 +18,7 @@ import {
   setUnconfirmedDraft,
   updateOutgoingMessage,
 } from "../../stores/send-queue";
+import { isSentKept } from "../../stores/sent-drafts";
 import { sessionState } from "../../stores/sessions";
 import { stopSignal, untilFree } from "../../stores/stops";
 import { settleBrainstormFlavour } from "./flavour";

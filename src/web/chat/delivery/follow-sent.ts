@@ -5,11 +5,12 @@ import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { joinStops } from "@mivo/shared/stores/join-stops";
 import { currentRuntime, onRuntimeChange } from "../../stores/current-runtime";
 import { EMPTY_DRAFT, isEmptyDraft, textBehind } from "../../stores/draft";
-import { bringBack, currentDraft, draftIds, draftsLoaded, messageOf, putDraft } from "../../stores/drafts";
+import { currentDraft, draftIds, draftsLoaded, editDraft } from "../../stores/drafts";
 import { subscribeLoadedTables, tablesLoaded } from "../../stores/loaded";
 import { findMessage } from "../../stores/message";
 import { findChat, getChats } from "../../stores/records";
 import { getSendQueue } from "../../stores/send-queue";
+import { bringBack, messageOf } from "../../stores/sent-drafts";
 import { sendMessage } from "./send";
 import { TEAM_TABLES } from "./thread/members";
 
@@ -75,7 +76,7 @@ async function clearArrived(client: RuntimeCaller): Promise<void> {
       : undefined;
     const isBack = news?.type === "message_delivery" && news.payload.state === "cancelled";
     if (news && !isBack && currentDraft(draftId).text === text)
-      putDraft(draftId, { ...EMPTY_DRAFT, text: behind });
+      editDraft(draftId, { ...EMPTY_DRAFT, text: behind });
   }
 }
 

@@ -1,11 +1,11 @@
 import { chatDraftKey } from "@mivo/shared/records/draft";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { bringBack, forgetSent, isSentKept } from "../../stores/drafts";
 import { onAppDataReset } from "../../stores/lifecycle";
 import type { Message } from "../../stores/message";
 import { findChat } from "../../stores/records";
 import { getSendQueue, setSendFailure, setUnconfirmedDraft } from "../../stores/send-queue";
+import { bringBack, forgetSent, isSentKept } from "../../stores/sent-drafts";
 import { sendToChat } from "./attempt";
 import {
   CANCELLED_RESULT,

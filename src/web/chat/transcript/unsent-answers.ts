@@ -4,14 +4,8 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { Question } from "@mivo/shared/runtime/protocol/questions";
 import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import type { Draft } from "../../stores/draft";
-import {
-  appendToDraft,
-  clearDraft,
-  currentDraft,
-  draftIds,
-  draftsLoaded,
-  setDraftAnswer,
-} from "../../stores/drafts";
+import { clearDraft, currentDraft, draftIds, draftsLoaded, setDraftAnswer } from "../../stores/drafts";
+import { appendToDraft } from "../../stores/sent-drafts";
 import { getAllSessionEvents, onNewSessionEvents } from "../../stores/session-events";
 import { chatAround } from "../../stores/session-parents";
 import type { QuestionDraft } from "./questions/answers";

@@ -1,11 +1,11 @@
 import { chatDraftKey } from "@mivo/shared/records/draft";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { useMemo } from "react";
-import { bringBack } from "../../../stores/drafts";
 import { createKeyedStore, useKeyedValues } from "../../../stores/keyed-store";
 import { onAppDataReset } from "../../../stores/lifecycle";
 import type { Message } from "../../../stores/message";
 import { findCoworker } from "../../../stores/records";
+import { bringBack } from "../../../stores/sent-drafts";
 import type { OwedMessage } from "../../transcript/model/timeline";
 
 // Who in a thread lacks a message that was sent.

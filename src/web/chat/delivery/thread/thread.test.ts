@@ -8,7 +8,7 @@ import { type LiveStores, startLiveStores } from "../../../../../e2e/live-stores
 import { addHardLimit } from "../../../limits/change";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { EMPTY_DRAFT } from "../../../stores/draft";
-import { putDraft } from "../../../stores/drafts";
+import { editDraft } from "../../../stores/drafts";
 import { createMessage } from "../../../stores/message";
 import { saveRecord } from "../../../stores/record-write";
 import { findChat, getChats, getCoworkers, getDrafts, getThreads } from "../../../stores/records";
@@ -111,7 +111,7 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   focusChat(bo);
   await vi.waitFor(() => expect(toldTo("Bo").at(-1)).toBe("say it to me"));
   const draftId = sentDraftKey(bo, crypto.randomUUID());
-  putDraft(draftId, { ...EMPTY_DRAFT, text: "say to you" });
+  editDraft(draftId, { ...EMPTY_DRAFT, text: "say to you" });
   const toAda = createMessage("say to you", { mentions: ["Ada"], draftId });
   expect(await sendMessage(bo, toAda)).toEqual({ ok: true });
   focusChat(chatId);

@@ -1,7 +1,7 @@
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useRef, useState } from "react";
 import { useStore } from "../../../hooks/use-store";
-import { forgetEdit, type KeptEdit, keepEdit, keptEdit } from "../../../stores/drafts";
+import { forgetEdit, type KeptEdit, keepEdit, keptEdit } from "../../../stores/kept-edit";
 import {
   canSaveViewEdit,
   hasUnsavedEdit,

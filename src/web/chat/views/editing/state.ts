@@ -1,6 +1,6 @@
 import type { EditRefusal } from "@mivo/shared/runtime/views";
 import type { MessageKey } from "../../../i18n/catalogs/en/index";
-import type { KeptEdit } from "../../../stores/drafts";
+import type { KeptEdit } from "../../../stores/kept-edit";
 import type {
   DecodedSnapshot,
   EditPublishOutcome,
