@@ -133,6 +133,7 @@ export async function runToEnd(
     readonly signal?: AbortSignal;
   },
 ): Promise<ProgramEnd | null> {
+  if (signal?.aborted) return null;
   const child = startChild(command, args, { cwd, env });
   yieldToOthers(child);
   child.process.stdin.end();

@@ -448,7 +448,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       clearTimeout(asking);
       clearTimeout(limitEnd);
       spare.end();
-      await Promise.all([...agents].map((agent) => agent.close()));
+      await Promise.all([probes.stop(), ...[...agents].map((agent) => agent.close())]);
     },
   };
 }

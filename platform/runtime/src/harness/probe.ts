@@ -37,6 +37,7 @@ export async function probeApp(
   app: AiApp,
   environment: Environment,
   fence: readonly string[] = [],
+  signal?: AbortSignal,
 ): Promise<Probe> {
   const path = findCommand(app.command, environment);
   if (path === null) return ABSENT;
@@ -44,6 +45,7 @@ export async function probeApp(
     env: appEnvironment(environment),
     cwd: folderForLooks(environment),
     timeoutMs: PROBE_TIMEOUT_MS,
+    ...(signal && { signal }),
   };
   const run = (path: string, args: readonly string[]) => {
     const command = within(fence, { path, args });
@@ -65,6 +67,7 @@ export async function probeApp(
       within(fence, { path: speaker.path, args: speaker.args, env: options.env }),
       options.cwd,
       PROBE_TIMEOUT_MS,
+      signal,
     );
   }
 

@@ -22,6 +22,8 @@ interface Probes {
   recall(id: EngineId): Promise<{ readonly probe: Probe; readonly isStale: boolean }>;
   /** Asks each app that was not asked yet, and has everybody look again who was told of earlier answers. */
   askAll(): Promise<void>;
+  /** Ends what is being asked, so that nothing of it outlives the Runtime. */
+  stop(): Promise<void>;
 }
 
 const canWork = ({ path, canSpeak, isHealthy, signedIn }: Probe): boolean =>
@@ -34,6 +36,9 @@ export function createProbes(
   /** Those under way, and those that found an app that can work. */
   const asked = new Map<EngineId, Promise<Probe>>();
   const answered = new Map<EngineId, Probe>();
+  const running = new Set<Promise<Probe>>();
+  const ending = new AbortController();
+  const { signal } = ending;
   let hasToldEarlier = false;
 
   const select = database
@@ -47,14 +52,13 @@ export function createProbes(
   );
 
   async function askAnew(id: EngineId): Promise<Probe> {
-    const probe = await probeApp(AI_APPS[id], environment, await fenceForLooks());
+    const probe = await probeApp(AI_APPS[id], environment, await fenceForLooks(), signal);
+    if (signal.aborted) return probe;
     const text = JSON.stringify(probe);
     const isNews = answered.has(id) && JSON.stringify(answered.get(id)) !== text;
     answered.set(id, probe);
     if (isNews) notices.publish({ type: "tools" });
-    // The Runtime may have stopped meanwhile.
-    if (probe.path !== null && database.open && select.get(id, probe.path) !== text)
-      store.run(id, probe.path, text);
+    if (probe.path !== null && select.get(id, probe.path) !== text) store.run(id, probe.path, text);
     return probe;
   }
 
@@ -70,10 +74,11 @@ export function createProbes(
     if (known && !refresh && !hasMoved(id)) return known;
     const asking = askAnew(id);
     asked.set(id, asking);
+    running.add(asking);
     const forget = () => {
       if (asked.get(id) === asking) asked.delete(id);
     };
-    asking.then((probe) => canWork(probe) || forget(), forget);
+    asking.then((probe) => canWork(probe) || forget(), forget).finally(() => running.delete(asking));
     return asking;
   };
   const latest: Probes["latest"] = async (id) => (!hasMoved(id) && answered.get(id)) || ask(id);
@@ -91,7 +96,7 @@ export function createProbes(
     latest,
     noteWork(id, hasWorked) {
       const known = answered.get(id);
-      if (known && canWork(known) !== hasWorked) ask(id, !hasWorked).catch(() => {});
+      if (known && !signal.aborted && canWork(known) !== hasWorked) ask(id, !hasWorked).catch(() => {});
     },
     hasAnswered: (id) => answered.has(id),
     async recall(id) {
@@ -102,8 +107,12 @@ export function createProbes(
     },
     async askAll() {
       // One after another: the computer has better things to do right after a start.
-      for (const id of ENGINE_IDS) await ask(id);
+      for (const id of ENGINE_IDS) if (!signal.aborted) await ask(id);
       if (hasToldEarlier) notices.publish({ type: "tools" });
+    },
+    async stop() {
+      ending.abort();
+      await Promise.allSettled(running);
     },
   };
 }

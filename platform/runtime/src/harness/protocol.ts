@@ -35,34 +35,44 @@ export const introduce = (agent: ClientContext, _meta?: Readonly<Record<string, 
 const LIST_TIMEOUT_MS = 20_000;
 const MAX_LISTED = 1000;
 
-/** Lets an app answer one question and ends it; rejects when it did not answer in time. */
+/** Lets an app answer one question and ends it; rejects when it did not answer in time, or before the signal. */
 async function askOnce<Answer>(
   { path, args, env }: LaunchCommand,
   cwd: string,
   timeoutMs: number,
   question: (agent: ClientContext) => Promise<Answer>,
+  signal?: AbortSignal,
 ): Promise<Answer> {
+  signal?.throwIfAborted();
   const child = startChild(path, args, { cwd, env });
   yieldToOthers(child);
-  const timer = setTimeout(() => void child.kill(), timeoutMs);
+  const end = () => void child.kill();
+  const timer = setTimeout(end, timeoutMs);
+  signal?.addEventListener("abort", end, { once: true });
   try {
     return await client({ name: "mivo" }).connectWith(streamOf(child), question);
   } finally {
     clearTimeout(timer);
+    signal?.removeEventListener("abort", end);
     await child.kill();
   }
 }
 
 /** Whether an app lets the person begin a conversation, which it does not before they signed in; null: it did not say. */
-export async function letsIn(launch: LaunchCommand, cwd: string, timeoutMs: number): Promise<boolean | null> {
+export async function letsIn(
+  launch: LaunchCommand,
+  cwd: string,
+  timeoutMs: number,
+  signal?: AbortSignal,
+): Promise<boolean | null> {
+  const begin = async (agent: ClientContext) => {
+    const { agentCapabilities } = await introduce(agent);
+    const { sessionId } = await agent.request("session/new", { cwd, mcpServers: [] });
+    // It is no work of the person's that could be gone on with.
+    if (agentCapabilities?.sessionCapabilities?.delete) await agent.request("session/delete", { sessionId });
+  };
   try {
-    await askOnce(launch, cwd, timeoutMs, async (agent) => {
-      const { agentCapabilities } = await introduce(agent);
-      const { sessionId } = await agent.request("session/new", { cwd, mcpServers: [] });
-      // It is no work of the person's that could be gone on with.
-      if (agentCapabilities?.sessionCapabilities?.delete)
-        await agent.request("session/delete", { sessionId });
-    });
+    await askOnce(launch, cwd, timeoutMs, begin, signal);
     return true;
   } catch (error) {
     return error instanceof RequestError && error.code === AUTH_REQUIRED ? false : null;
