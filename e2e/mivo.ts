@@ -123,7 +123,7 @@ export async function startMivo({
     desktop?.close();
     await browser?.close().catch(() => {});
     await Promise.race([exited, killAfter(host, 10_000)]);
-    if (!data) await rm(folder, { recursive: true, force: true });
+    if (!data) await rm(folder, { recursive: true, force: true, maxRetries: 10 });
   };
   try {
     desktop = await untilReady(

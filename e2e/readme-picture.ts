@@ -83,6 +83,6 @@ export async function takeReadmePicture(file: string): Promise<void> {
     await browser.close();
     await mivo.stop();
     await services.close();
-    await rm(folder, { recursive: true, force: true });
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
   }
 }

@@ -31,7 +31,7 @@ export async function startSignedInMivo(apps: readonly string[] = ["Claude"]): P
     await mivo.stop();
     await services.close();
     vi.unstubAllEnvs();
-    await rm(folder, { recursive: true, force: true });
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
   };
   try {
     await signInWithCoworker(mivo, browser, "Ana", apps);

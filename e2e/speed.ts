@@ -205,7 +205,7 @@ async function startEmptyWindow(): Promise<number> {
   const ask = () => browser.session.send("Runtime.evaluate", { expression: LAST_PAINT, awaitPromise: true });
   const painted = await ask().catch(ask);
   await browser.close();
-  await rm(profile, { recursive: true, force: true });
+  await rm(profile, { recursive: true, force: true, maxRetries: 10 });
   return Number(painted.result.value) - startedAt;
 }
 
@@ -330,6 +330,6 @@ export async function measureSpeed(named: readonly string[]): Promise<void> {
   } finally {
     await mivo.stop();
     await Promise.all([browser.close(), services.close()]);
-    await rm(folder, { recursive: true, force: true });
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
   }
 }

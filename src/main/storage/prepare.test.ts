@@ -28,7 +28,7 @@ beforeEach(async () => {
     return node(process.execPath, [tool, ...args], options);
   };
 });
-afterEach(() => rm(root, { recursive: true, force: true }));
+afterEach(() => rm(root, { recursive: true, force: true, maxRetries: 10 }));
 
 const prepare = () =>
   prepareStoreGeneration({ preserveDevServices: true, command: "mivo", run, confirmReset });

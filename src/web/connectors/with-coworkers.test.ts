@@ -88,7 +88,7 @@ it("lets a coworker use a site once the person has signed in", async () => {
   } finally {
     gate.close();
     site.kill();
-    rmSync(folder, { recursive: true, force: true });
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   }
 });
 

@@ -27,7 +27,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await stores.stop();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 it("starts one chat in the project for a message, with its limits, and has the first coworker lead whom it was for", async () => {

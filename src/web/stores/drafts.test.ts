@@ -60,7 +60,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await runtime.stop();
-  await rm(directory, { recursive: true, force: true });
+  await rm(directory, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const runtimeCaller = () => createRuntimeCaller(tools.client);

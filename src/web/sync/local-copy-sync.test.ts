@@ -44,7 +44,7 @@ afterEach(async () => {
   setRecordsOwner(null);
   for (const { client } of [app, other]) client.close();
   await daemon.stop();
-  await rm(directory, { recursive: true, force: true });
+  await rm(directory, { recursive: true, force: true, maxRetries: 10 });
 });
 
 it("shows the account's records, and what this page and others do to them", async () => {

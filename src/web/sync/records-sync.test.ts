@@ -23,7 +23,7 @@ beforeEach(async () => {
 afterEach(async () => {
   app.client.close();
   await daemon.stop();
-  await rm(directory, { recursive: true, force: true });
+  await rm(directory, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const run = (changes: SyncedChange[] = []) => ({

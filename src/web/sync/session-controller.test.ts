@@ -71,7 +71,7 @@ beforeEach(async () => {
 afterEach(async () => {
   stop();
   await daemon.stop();
-  await rm(directory, { recursive: true, force: true });
+  await rm(directory, { recursive: true, force: true, maxRetries: 10 });
   currentPowerEpoch(null);
   setBridgeSource(null);
   installHandledReporter(() => {});

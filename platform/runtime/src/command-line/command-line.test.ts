@@ -25,7 +25,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await mivo("daemon", "stop");
-  await rm(root, { recursive: true, force: true });
+  await rm(root, { recursive: true, force: true, maxRetries: 10 });
 });
 
 /** Runs one command within the test, which is quicker than a program of its own. */

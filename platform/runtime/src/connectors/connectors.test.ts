@@ -57,7 +57,7 @@ afterAll(async () => {
   site.close();
   catalog.close();
   await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 async function ask<Answer>(kind: string, more: object = {}): Promise<Answer> {

@@ -30,6 +30,6 @@ it("tells each place in one way, and forbids nothing where a connector is off by
     expect(offByItself.set(scope, COMPUTER_USE_ID, false, 4)).toEqual({ version: 5, ...saysNothing });
   } finally {
     await stop();
-    rmSync(directory, { recursive: true, force: true });
+    rmSync(directory, { recursive: true, force: true, maxRetries: 10 });
   }
 });

@@ -27,7 +27,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await daemon.stop();
-  rmSync(directory, { recursive: true, force: true });
+  rmSync(directory, { recursive: true, force: true, maxRetries: 10 });
 });
 
 /** Adds the connector at an address, and gives the way to ask for its sign-in. */

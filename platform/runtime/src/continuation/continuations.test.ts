@@ -52,7 +52,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await daemon.stop();
   await model.close();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const { eventsOf, typesOf, saidIn } = readEvents((...asked) => call(...asked));

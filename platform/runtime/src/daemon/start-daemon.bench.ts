@@ -11,7 +11,7 @@ const directory = await mkdtemp(join(tmpdir(), "mivo-bench-"));
 const daemon = (await startDaemon({ directory })) as Daemon;
 afterAll(async () => {
   await daemon.stop();
-  await rm(directory, { recursive: true, force: true });
+  await rm(directory, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const few = { iterations: 5, time: 0, warmupIterations: 1, warmupTime: 0 };

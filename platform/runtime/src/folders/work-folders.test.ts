@@ -24,7 +24,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 function grant(folder: string, { at = Date.now(), by = key, proven = folder } = {}) {

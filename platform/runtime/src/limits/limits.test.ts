@@ -43,7 +43,7 @@ beforeAll(async () => {
   writeFileSync(join(work, "read.sh"), "cat plain.txt secret/key.txt");
   scripted = await installScriptedApps(home);
 });
-afterAll(() => rmSync(home, { recursive: true, force: true }));
+afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }));
 
 /** A Runtime whose person wants no questions, and a chat of the coworker Ada in it. */
 async function openChat(name: string, harness: string, environment: Record<string, string>) {

@@ -48,7 +48,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 type Files = Readonly<Record<string, string>>;
@@ -394,7 +394,7 @@ describe("installing", () => {
     await expect.poll(status).toMatchObject({ state: "committed" });
     expect(readdirSync(join(next.directory, "coworkers/new/files"))).toHaveLength(files.length);
     await next.stop();
-    rmSync(killed.directory, { recursive: true, force: true });
+    rmSync(killed.directory, { recursive: true, force: true, maxRetries: 10 });
   });
 
   it.each([

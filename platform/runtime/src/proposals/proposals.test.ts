@@ -17,7 +17,7 @@ beforeAll(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-proposals-")));
   environment = await installScriptedApps(home);
 });
-afterAll(() => rmSync(home, { recursive: true, force: true }));
+afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }));
 beforeEach(async () => {
   await start(mkdtempSync(join(home, "runtime-")));
 });

@@ -23,7 +23,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await services.close();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 /** The Runtime's tool on one of the person's computers. */

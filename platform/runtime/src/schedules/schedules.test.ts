@@ -52,7 +52,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const records = <Value>(collection: string, schema: { parse(value: unknown): Value }) =>

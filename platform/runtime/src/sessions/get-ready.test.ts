@@ -49,7 +49,7 @@ afterAll(() => runtime.stop());
 beforeEach(() => {
   key = randomUUID();
   rmSync(log, { force: true });
-  rmSync(plans, { recursive: true, force: true });
+  rmSync(plans, { recursive: true, force: true, maxRetries: 10 });
   mkdirSync(plans);
 });
 

@@ -55,7 +55,7 @@ const { session_id } = await sessions.spawn({
 const delays: number[] = [];
 afterAll(async () => {
   await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
   delays.sort((one, other) => one - other);
   const at = (share: number) => `${delays[Math.floor(delays.length * share)]?.toFixed(2)} ms`;
   console.log(

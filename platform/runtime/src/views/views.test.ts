@@ -30,7 +30,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const write = (name: string, text: string | Uint8Array) => writeFileSync(join(root, name), text);

@@ -51,7 +51,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await stores.stop();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const chatOf = (name: string) => getChats().find(({ value }) => value.coworker_id === name)?.id ?? "";
