@@ -37,7 +37,7 @@ import { tablesLoaded } from "./loaded";
 import { announceRecordChange, setRecordsOwner, setRecordsTools } from "./record-session";
 import { startRecordTables } from "./record-tables";
 import { getDrafts } from "./records";
-import { appendToDraft, bringBack, isSentKept, messageOf, sendOff } from "./sent-drafts";
+import { appendToDraft, bringBack, forgetSent, isSentKept, messageOf, sendOff } from "./sent-drafts";
 
 const eventually = (check: () => unknown) => vi.waitFor(check);
 
@@ -330,6 +330,18 @@ it("takes no words from where they are stored before they are stored where they 
   setRecordsTools(put);
   await eventually(async () => expect(await storedText(composer)).toBe("Next"));
   expect(await storedText(sentId)).toBe("Hello");
+});
+
+it("leaves no words behind that are sent from where they went before that is stored", async () => {
+  const [source, chat] = ["personal:ada", newChat()];
+  const chatId = chat.slice("chat:".length);
+  setDraftText(source, "Hello");
+  await flushDraft(source);
+  const moved = appendToDraft(source, chatId);
+  const message = messageOf(sentDraftKey(chatId, crypto.randomUUID()), currentDraft(chat));
+  await Promise.all([moved, sendOff(chat, message, currentDraft(chat))]);
+  expect([source, chat].map((id) => currentDraft(id).text)).toEqual(["", ""]);
+  forgetSent(message);
 });
 
 it("takes along what is attached while a draft moves into its chat", async () => {

@@ -1,5 +1,6 @@
 import { chatDraftKey, sentDraftOf } from "@mivo/shared/records/draft";
 import { appendSharedDocuments } from "@mivo/shared/runtime/protocol/shared-documents";
+import { structurallyEqual } from "@mivo/shared/values/equality";
 import {
   type Draft,
   EMPTY_DRAFT,
@@ -85,16 +86,17 @@ export async function bringBack(
   const written = currentDraft(composerId);
   if (isEmptyDraft(sent) || written.moved?.from === draftId) return;
   const whole = joinDrafts(sent, written);
+  const moved = { from: draftId, text: sent.text };
   editDraft(draftId, { moved: null });
   editDraft(composerId, {
     ...whole,
     text: isAskedFor || written.text !== "" ? whole.text : setApart(whole.text),
     sendKey,
     sendText,
-    moved: { from: draftId, text: sent.text },
+    moved,
   });
   await flushDraft(composerId);
-  await endMove(composerId);
+  await endMove(composerId, moved, whole.attachments);
 }
 
 /** Moves what stands in a composer behind the draft of a chat. */
@@ -105,19 +107,23 @@ export async function appendToDraft(sourceId: string, chatId: string): Promise<v
   const draft = currentDraft(id);
   // Whoever moves it already takes along what is added meanwhile.
   if (draft.moved?.from === sourceId) return;
-  editDraft(id, { ...joinDrafts(draft, source), moved: { from: sourceId, text: source.text } });
-  // It stands in the one place before it goes from the other.
+  const whole = joinDrafts(draft, source);
+  const moved = { from: sourceId, text: source.text };
+  editDraft(id, { ...whole, moved });
+  // It stands in the one place before it goes from the other. By then it may have been sent from there.
   await flushDraft(id);
-  if (await endMove(id)) await appendToDraft(sourceId, chatId);
+  if (await endMove(id, moved, whole.attachments)) await appendToDraft(sourceId, chatId);
 }
 
 /**
  * Takes what stands in a draft now out of the one that it was moved from, also where the page was lost in between. True when
  * more was written or attached there meanwhile; words that were changed stay to be seen.
  */
-async function endMove(id: string): Promise<boolean> {
-  const { moved, attachments } = currentDraft(id);
-  if (!moved) return false;
+async function endMove(
+  id: string,
+  moved: NonNullable<Draft["moved"]>,
+  attachments: Draft["attachments"],
+): Promise<boolean> {
   const left = currentDraft(moved.from);
   const behind = left.text === moved.text ? "" : textBehind(left.text, moved.text);
   const added = left.attachments.filter(
@@ -125,13 +131,17 @@ async function endMove(id: string): Promise<boolean> {
   );
   editDraft(moved.from, { ...EMPTY_DRAFT, text: behind ?? left.text, attachments: added });
   await flushDraft(moved.from);
-  if (currentDraft(id).moved === moved) editDraft(id, { moved: null });
+  if (structurallyEqual(currentDraft(id).moved, moved)) editDraft(id, { moved: null });
   return behind !== null;
 }
 
 /** Where a page was lost in the middle of a move. */
 function endMoves(): void {
-  if (tablesLoaded(["drafts"])) for (const { id } of getDrafts()) void endMove(id);
+  if (!tablesLoaded(["drafts"])) return;
+  for (const { id } of getDrafts()) {
+    const { moved, attachments } = currentDraft(id);
+    if (moved) void endMove(id, moved, attachments);
+  }
 }
 endMoves();
 subscribeLoadedTables(endMoves);
