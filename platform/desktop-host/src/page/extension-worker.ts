@@ -12,6 +12,7 @@ interface ZoomChange {
 }
 declare const chrome: {
   readonly tabs: {
+    getZoom(tab: number): Promise<number>;
     setZoom(tab: number, factor: number): Promise<void>;
     readonly onZoomChange: ChromeEvent<[ZoomChange]>;
   };
@@ -59,8 +60,12 @@ chrome.idle.setDetectionInterval(IDLE_SECONDS);
 chrome.idle.onStateChanged.addListener((state) => tell("presence", state));
 chrome.notifications.onClicked.addListener((id) => tell("notification-clicked", id));
 chrome.notifications.onClosed.addListener((id) => tell("notification-closed", id));
+/** Whether the page has the size of all pages, as the host gives it. */
+const isAsAll = async (tab: number): Promise<boolean> =>
+  Math.abs((await chrome.tabs.getZoom(tab)) - (await chrome.settingsPrivate.getDefaultZoom())) < 0.01;
 chrome.tabs.onZoomChange.addListener(async ({ tabId, oldZoomFactor, newZoomFactor }) => {
-  if (Math.abs(newZoomFactor - (await chrome.settingsPrivate.getDefaultZoom())) < 0.01) return;
+  // The host may be giving the next size by now, also between the two answers.
+  if ((await isAsAll(tabId)) || (await isAsAll(tabId))) return;
   // The person's doing, in a frame that has just gone or keeps its events to itself. The host is to give all pages another
   // size, not this one alone.
   await chrome.tabs.setZoom(tabId, 0);

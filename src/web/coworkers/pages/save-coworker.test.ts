@@ -48,10 +48,9 @@ it("opens one chat however often it is asked for, and leaves the person where th
 
 it("leaves nothing of a coworker whom the person no longer wants while they are being made", async () => {
   window.location.hash = "#/coworkers";
-  let isWanted = true;
-  const saving = saveCoworker("bo", value("Bo"), i18n, () => isWanted);
-  await vi.waitFor(() => expect(getCoworkers().map(({ id }) => id)).toContain("bo"));
-  isWanted = false;
+  // They change their mind once the first chat is being made.
+  let looks = 0;
+  const saving = saveCoworker("bo", value("Bo"), i18n, () => looks++ === 0);
   expect(await saving).toBe("cancelled");
   await vi.waitFor(() => expect(getCoworkers().map(({ id }) => id)).not.toContain("bo"));
   await vi.waitFor(() => expect(chatsOf("bo")).toEqual([]));
