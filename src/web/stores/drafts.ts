@@ -418,7 +418,8 @@ function unsavedOf(id: string, typed: Draft): readonly KeptDraft[] {
   if (earlier)
     return earlier.map((one) => keptDraft(joinDrafts(withKept(EMPTY_DRAFT, one), typed), one.baseline));
   if (deferred.has(id)) return isEmptyDraft(typed) ? [] : [keptDraft(typed, null)];
-  return [storedDraft(id), writing.get(id) ?? typed]
+  // Of the writes that are under way, the next page may find any, also one that has yet to begin.
+  return [...new Set([storedDraft(id), writing.get(id) ?? typed, saving.get(id) ?? typed])]
     .filter((stored) => !structurallyEqual(keptDraft(stored, null), keptDraft(typed, null)))
     .map(({ text }) => keptDraft(typed, text));
 }
