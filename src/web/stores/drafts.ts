@@ -399,7 +399,12 @@ export async function unsavedDrafts(deadline: Promise<unknown>): Promise<KeptDra
 /** Hears of each edit, of each draft that was saved, and of whether the Runtime saves any. */
 export function onUnsavedDrafts(listener: (isSavable: boolean) => void): () => void {
   const tell = () => listener(savable.getSnapshot());
-  return joinStops([edits, kept, savable].map((store) => store.subscribe(tell)));
+  // Until the page ends, writes go on without a word about what is stored by now.
+  addEventListener("pagehide", tell);
+  return joinStops([
+    ...[edits, kept, savable].map((store) => store.subscribe(tell)),
+    () => removeEventListener("pagehide", tell),
+  ]);
 }
 
 export function draftsNotSavedYet(): KeptDrafts {
