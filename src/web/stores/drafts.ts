@@ -435,9 +435,19 @@ export function keepDrafts(drafts: KeptDrafts): void {
   if (tablesLoaded(["drafts"])) bringBackKeptDrafts();
 }
 
+/** A message that was not stored when its page ended: its composer may still have the words, as that is saved only later. */
+function withOrigin(id: string, draft: Draft): Draft {
+  const place = sentDraftOf(id)?.place;
+  if (place === undefined || draft.moved || !isEmptyDraft(storedDraft(id))) return draft;
+  const from = place.includes(":") ? place : chatDraftKey(place);
+  return kept.get(from) ? draft : { ...draft, moved: { from, text: draft.text } };
+}
+
 function bringBackKeptDrafts(): void {
-  for (const [id, drafts] of kept.getSnapshot()) {
-    const draft = draftWithKept(storedDraft(id), drafts);
+  const found = [...kept.getSnapshot()].map(
+    ([id, drafts]) => [id, withOrigin(id, draftWithKept(storedDraft(id), drafts))] as const,
+  );
+  for (const [id, draft] of found) {
     const typed = edits.get(id);
     deferred.delete(id);
     kept.set(id, undefined);

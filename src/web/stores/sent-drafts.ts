@@ -12,11 +12,10 @@ import {
   textBehind,
   uploadsOfDraft,
 } from "./draft";
-import { clearDraft, currentDraft, editDraft, flushDraft } from "./drafts";
+import { clearDraft, currentDraft, draftIds, editDraft, flushDraft } from "./drafts";
 import { subscribeLoadedTables, tablesLoaded } from "./loaded";
 import { createMessage, type Message, type SendOptions } from "./message";
 import { attachmentPreviews } from "./preview-cache";
-import { getDrafts } from "./records";
 
 // A message leaves its composer as soon as the person sends it. From then on a draft of its own keeps it, until everybody
 // has it for whom it is or it comes back.
@@ -129,8 +128,11 @@ async function endMove(
   const added = left.attachments.filter(
     (item) => !attachments.some((known) => isSameAttachment(item, known)),
   );
-  editDraft(moved.from, { ...EMPTY_DRAFT, text: behind ?? left.text, attachments: added });
-  await flushDraft(moved.from);
+  // Something else may stand there by now.
+  if (behind !== null || added.length < left.attachments.length) {
+    editDraft(moved.from, { ...EMPTY_DRAFT, text: behind ?? left.text, attachments: added });
+    await flushDraft(moved.from);
+  }
   if (structurallyEqual(currentDraft(id).moved, moved)) editDraft(id, { moved: null });
   return behind !== null;
 }
@@ -138,7 +140,7 @@ async function endMove(
 /** Where a page was lost in the middle of a move. */
 function endMoves(): void {
   if (!tablesLoaded(["drafts"])) return;
-  for (const { id } of getDrafts()) {
+  for (const id of draftIds()) {
     const { moved, attachments } = currentDraft(id);
     if (moved) void endMove(id, moved, attachments);
   }
