@@ -139,7 +139,6 @@ function LongChat() {
           <VirtualTurnList
             count={keys.length}
             itemKeys={keys}
-            trailing={isWriting}
             version={model}
             focusKey={found === null ? undefined : keys[found]}
             focusNavigation={found === null ? undefined : `${found}`}

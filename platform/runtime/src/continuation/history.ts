@@ -138,6 +138,7 @@ function* fragments(session_id: string, event: SessionEvent, from: number): Gene
     session_id,
     seq: event.seq,
     at: event.at,
+    place: event.place,
     type,
     payload_bytes: payload.length,
     payload_sha256: digestOf(payload),

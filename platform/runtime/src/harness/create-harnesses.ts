@@ -55,6 +55,7 @@ const SILENT: AgentListener = {
   event() {},
   contextUsage() {},
   turnUsage() {},
+  begins() {},
   permission: async () => "cancelled",
   question: async () => null,
   missed() {},

@@ -63,6 +63,7 @@ it("asks about no line that only reads there, also through links that stay there
     "sed -n '$p' a.txt; awk '{print $NF}' a.txt | tr a b",
     "ls && echo done; date +%F",
     "git status",
+    "git add -A && git status",
     "cd repository && git status -sb && git log --oneline -5",
   ];
   expect(lines.filter((line) => !isUnasked(line))).toEqual([]);

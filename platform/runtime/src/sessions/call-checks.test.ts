@@ -30,6 +30,7 @@ function underLimit(commands: readonly string[], read_paths: readonly string[] =
     store: { limitsPlaceOf: () => ({}), askPathsOf: () => [] },
     row: () => ({ cwd, harness_id: "claude", mode: sessionMode, writable_dirs: [] }),
     servers: () => [],
+    endText() {},
     fenced: () => [],
     turn,
     record: () => {},

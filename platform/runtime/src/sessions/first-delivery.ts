@@ -19,7 +19,6 @@ function withoutDelivery(chat: Chat): Chat {
     pending_first_attachments: _attachments,
     first_delivery_state: _state,
     first_delivery_resets_at: _resets,
-    first_delivery_retry: _retry,
     ...rest
   } = chat;
   return { ...rest, pending_first_message: null };

@@ -163,7 +163,7 @@ export function createSending(ports: SendPorts) {
       return send({ ...request, key, mode: undefined }, relayed, stopsBefore);
     }
     announce();
-    const answer = session.deliver(outgoing, steer, request.goes_first);
+    const answer = session.deliver(outgoing, steer);
     return !isRunning && acceptance.fellBack(id) ? { ...answer, mode_recovered: true } : answer;
   }
 

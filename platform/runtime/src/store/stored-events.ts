@@ -10,6 +10,7 @@ import type { Database } from "better-sqlite3";
 export interface EventRow {
   readonly seq: number;
   readonly at: number;
+  readonly place?: number;
   readonly type: string;
   readonly payload_json: string;
 }

@@ -45,7 +45,7 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
     // It stands above the conversation as the helper's task.
     ...(task !== null && { firstMessage: task, firstMessageAppOwned: true }),
     streamed: useLiveText(sessionId, isRunning),
-    showCoworkerReplies: true,
+    showCoworkerReplies: "all",
   });
   const commands = useCommandRetry();
   const answers = usePermissionAnswers(sessionId, commands.run);

@@ -49,6 +49,7 @@ function askTextValues(ask: SpokenAsk, agent: string, home: HomeFolder): Readonl
       return { agent, action: ask.action };
     case "folderSettings":
     case "outside":
+    case "plan":
       return { agent };
     case "useTool":
       return { agent, target: ask.tool };
