@@ -93,6 +93,18 @@ it("keeps what two writers changed of one record", async () => {
   expect((await stored("projects", id)).data.value).toMatchObject({ name: "Meadow", folder: "/orchard" });
 });
 
+it("keeps what a newer version has written beside what this one knows, whoever was quicker", async () => {
+  const id = crypto.randomUUID();
+  const tools = createRecordsTools(reader);
+  await tools.put("projects", id, { ...project, colour: "green" });
+  const known = await mine.get("projects", id);
+  expect(known).toMatchObject({ records: [{ value: project }] });
+  await mine.rename("projects", id, "Meadow");
+  await theirs.put("projects", id, { ...project, folder: "/orchard" }, project);
+  const both = { ...project, name: "Meadow", folder: "/orchard", colour: "green" };
+  expect((await stored("projects", id)).data.value).toEqual(both);
+});
+
 it("keeps all that is added to one map at the same time", async () => {
   const signIn = (store: OwnerRecordStore, engine: string) =>
     store.change("settings", LOCAL_RECORD_ID, (settings) => ({

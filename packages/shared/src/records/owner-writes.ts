@@ -18,7 +18,7 @@ import {
   readRecordForWrite,
   waitBeforeRelayRetry,
 } from "./tools";
-import { type AppRecord, validateRecord } from "./validate";
+import { type AppRecord, partUnknown, unknownOf, validateRecord, withUnknown } from "./validate";
 
 /** What to write, once it is known whose record it is. */
 export interface WriteRequest {
@@ -154,7 +154,7 @@ function beginWrite(
       if ("exit" in merged) return failMerge(merged.exit);
       if ("settled" in merged && before) return shown(before);
       const value = "write" in merged ? merged.write : merged.settled;
-      const record = stamp(value);
+      const record = withUnknown(stamp(value), unknownOf(before?.record));
       return record ? { record, expected: before?.version ?? 0 } : rejectInvalid(collection, id, value);
     },
 
@@ -186,7 +186,7 @@ function beginWrite(
       if (!isLive()) return fail("reset");
       if (known.isRejected(collection, storageId)) return fail("rejected-row");
       const put = { if_version: expected, ...conditions };
-      const result = await tools.put(collection, storageId, record.value, put);
+      const result = await tools.put(collection, storageId, { ...unknownOf(record), ...record.value }, put);
       if (!result.ok) return { refusal: classifyWriteFailure(result, conditions.guards) };
       if (!isCurrent()) return DROPPED;
       const written = { record, version: result.data.version };
@@ -229,9 +229,12 @@ function beginWrite(
       conflict.found(version);
       const leastVersion = Math.max(known.get(collection, storageId)?.version ?? 0, currentVersion ?? 0);
 
-      const merged = await change.merge(stored.value);
+      const { known: value, unknown } = stored.value
+        ? partUnknown(collection, stored.value)
+        : { known: null, unknown: null };
+      const merged = await change.merge(value);
       if ("exit" in merged) return failMerge(merged.exit);
-      const record = stamp("settled" in merged ? merged.settled : merged.write);
+      const record = withUnknown(stamp("settled" in merged ? merged.settled : merged.write), unknown);
       if ("settled" in merged && record && version >= leastVersion) {
         if (!isLive()) return fail("reset");
         known.keep(collection, storageId, { record, version });

@@ -57,6 +57,45 @@ export function validateRecord<T extends Table>(
   return record as AppRecord<T>;
 }
 
+/** These mean something else without a member, or are read in a way of their own. */
+const ONLY_WHOLE: ReadonlySet<Table> = new Set(["hard_limits", "settings"]);
+
+type Members = Readonly<Record<string, unknown>>;
+
+/** Parts what this version knows of a stored value from the members that a newer one has written beside that. */
+export function partUnknown(
+  collection: Table,
+  value: Members,
+): { readonly known: Members; readonly unknown: Members | null } {
+  const { error } = RECORD_SCHEMAS[collection].safeParse(value);
+  const names = (error?.issues ?? []).flatMap((issue) =>
+    issue.code === "unrecognized_keys" && issue.path.length === 0 ? issue.keys : [],
+  );
+  if (names.length === 0 || ONLY_WHOLE.has(collection)) return { known: value, unknown: null };
+  const only = (isUnknown: boolean) =>
+    Object.fromEntries(Object.entries(value).filter(([name]) => names.includes(name) === isUnknown));
+  return { known: only(false), unknown: only(true) };
+}
+
+const unknownMembers = new WeakMap<object, Members>();
+
+/** They take part in nothing here, and go along with whatever takes the record's place. */
+export const unknownOf = (record: object | null | undefined): Members | null =>
+  (record && unknownMembers.get(record)) ?? null;
+
+export function withUnknown<Read extends object | null>(record: Read, unknown: Members | null): Read {
+  if (record && unknown) unknownMembers.set(record, unknown);
+  return record;
+}
+
+/** A stored record as far as this version knows it; null where it cannot read even that. */
+export function readStored<T extends Table>(collection: T, id: string, value: unknown): AppRecord<T> | null {
+  const whole = validateRecord(collection, id, value);
+  if (whole || typeof value !== "object" || value === null) return whole;
+  const { known, unknown } = partUnknown(collection, value as Members);
+  return unknown && withUnknown(validateRecord(collection, id, known), unknown);
+}
+
 const validStored = new WeakMap<object, AppRecord>();
 
 /** The same for a value that never changes, checked once: at the start records come ahead, and again with all others. */
@@ -64,7 +103,7 @@ export function validateStored(collection: Table, id: string, value: unknown): A
   const key = typeof value === "object" ? value : null;
   const known = key && validStored.get(key);
   if (known?.table === collection && known.id === id) return known;
-  const record = validateRecord(collection, id, value);
+  const record = readStored(collection, id, value);
   if (key && record) validStored.set(key, record);
   return record;
 }

@@ -76,8 +76,8 @@ export function createBindingLimits({ records, notices }: Pick<RuntimeContext, "
 
   return {
     of,
-    /** Those of all coworkers and projects. */
-    all: (): readonly BindingLimit[] => [...records.all(LIMITS, {})].map(requireReadable).map(bound),
+    /** Those of all coworkers and projects, as far as they can be read: whom another one binds, waits for it, and nobody else. */
+    all: (): readonly BindingLimit[] => records.known(LIMITS).map(bound),
     bindingIn,
     obstacleIn,
     canReadUnasked,

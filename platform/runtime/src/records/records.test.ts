@@ -25,8 +25,9 @@ const garden: Project = {
 
 it("leaves a record as it is that a newer version wrote, and goes on with the others", () => {
   const records = createRecords(database, createNotices(console.error), () => 1);
-  const newer = { ...garden, colour: "green" };
-  records.write("projects", "a", garden);
+  const newer = { ...garden, folder: { path: "/garden" } };
+  const withMore = { ...garden, colour: "green" };
+  records.put("projects", "a", withMore);
   records.put("projects", "b", newer);
   records.write("projects", "c", { ...garden, user_id: "v" });
 
@@ -46,4 +47,5 @@ it("leaves a record as it is that a newer version wrote, and goes on with the ot
   expect(() => records.write("projects", "b", garden)).toThrow("cannot read");
   expect(() => records.write("projects", "d", { ...garden, name: "" })).toThrow("could not be read");
   expect(records.get("projects", "b")).toMatchObject({ value: newer, version: 1 });
+  expect(records.get("projects", "a")?.value).toEqual({ ...withMore, name: "Yard" });
 });

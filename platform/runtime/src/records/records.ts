@@ -2,7 +2,7 @@ import { MAX_RECORD_BYTES } from "@mivo/shared/records/envelope";
 import { normalizeRecordId } from "@mivo/shared/records/owner-scope";
 import { readSettings, type Settings } from "@mivo/shared/records/settings";
 import type { Table } from "@mivo/shared/records/tables";
-import { type RecordValue, validateRecord } from "@mivo/shared/records/validate";
+import { type RecordValue, readStored, unknownOf } from "@mivo/shared/records/validate";
 import type { JsonValue } from "@mivo/shared/values/json";
 import type { Database } from "better-sqlite3";
 import type { Notices } from "../context";
@@ -109,16 +109,13 @@ const readRow = ({ value_json, ...row }: RecordRow): StoredRecord => ({
   value: JSON.parse(value_json),
 });
 
-/** The value as its table has it; null where it cannot be read. */
-function valueAs<T extends Table>(table: T, id: string, value: unknown): RecordValue<T> | null {
-  // The application knows what belongs to one account by a shorter id.
-  const record = validateRecord(table, normalizeRecordId(table, id), value);
-  return record && (record.value as RecordValue<T>);
-}
+/** The record as its table has it; null where it cannot be read. The application knows what belongs to one account by a shorter id. */
+const readAs = <T extends Table>(table: T, id: string, value: unknown) =>
+  readStored(table, normalizeRecordId(table, id), value);
 
 const recordAs = <T extends Table>(table: T, { value, ...place }: StoredRecord): TableRecord<T> => ({
   ...place,
-  value: valueAs(table, place.id, value),
+  value: (readAs(table, place.id, value)?.value as RecordValue<T> | undefined) ?? null,
 });
 
 export function createRecords(database: Database, notices: Notices, now: () => number): Records {
@@ -181,8 +178,10 @@ export function createRecords(database: Database, notices: Notices, now: () => n
 
   function replace<T extends Table>(table: T, id: string, value: RecordValue<T>, condition?: RecordWrite) {
     // Types know nothing of lengths and patterns, and what broke one would be lost to everybody.
-    if (!valueAs(table, id, value)) throw new Error(`What should stand in ${table}/${id} could not be read`);
-    records.put(table, id, value as JsonValue, condition);
+    if (!readAs(table, id, value)) throw new Error(`What should stand in ${table}/${id} could not be read`);
+    const stored = records.get(table, id);
+    const unknown = stored && unknownOf(readAs(table, id, stored.value));
+    records.put(table, id, { ...unknown, ...(value as object) } as JsonValue, condition);
   }
 
   const records: Records = {
