@@ -154,6 +154,15 @@ it("knows after a restart what was said meanwhile and which chats are gone, also
   await start();
   expect(await searchAll("lighthouse")).toHaveLength(2);
 
+  // The store has lost its end, and less was said since.
+  const { database } = daemon.context;
+  database.prepare("DELETE FROM events WHERE session_id = ?").run(kept);
+  database.prepare("UPDATE session_event_sequences SET seq = 0 WHERE session_id = ?").run(kept);
+  say(kept, text("a zebra"));
+  expect(await searchAll("zebra")).toHaveLength(1);
+  expect(await searchAll("lighthouse")).toHaveLength(0);
+  say(kept, text("lighthouse"), text("another lighthouse"));
+
   await daemon.stop();
   writeFileSync(join(directory, INDEX_FILE), "no database");
   await start();

@@ -11,7 +11,7 @@ import { saidIn } from "./said";
 
 export const INDEX_FILE = "search.db";
 /** Counted up when the tables or the way words are read change: the index is then made anew. */
-const FORMAT = 2;
+const FORMAT = 3;
 const MESSAGES_AT_ONCE = 50;
 const STEP_MS = 8;
 const PAUSE_MS = 20;
@@ -44,7 +44,9 @@ export interface MessageIndex {
 
 const SCHEMA = `
 CREATE TABLE origin (store_id TEXT NOT NULL) STRICT;
-CREATE TABLE sessions (id TEXT PRIMARY KEY, chat_id TEXT NOT NULL, through_seq INTEGER NOT NULL DEFAULT 0) STRICT;
+CREATE TABLE sessions (
+  id TEXT PRIMARY KEY, chat_id TEXT NOT NULL, through_seq INTEGER NOT NULL DEFAULT 0, through_at INTEGER NOT NULL DEFAULT 0
+) STRICT;
 CREATE INDEX sessions_chat ON sessions (chat_id);
 CREATE TABLE messages (place INTEGER PRIMARY KEY, session_id TEXT NOT NULL, seq INTEGER NOT NULL) STRICT;
 CREATE INDEX messages_session ON messages (session_id);
@@ -107,6 +109,9 @@ export function createMessageIndex({ database, directory, notices, log }: Contex
       `SELECT seq, at, type, payload_json FROM events
        WHERE session_id = ? AND seq > ? AND type IN ('text', 'user_message') ORDER BY seq LIMIT ${MESSAGES_AT_ONCE}`,
     ),
+    at: database
+      .prepare<[string, number], number>("SELECT at FROM events WHERE session_id = ? AND seq = ?")
+      .pluck(),
   };
 
   let opened: ReturnType<typeof prepareIndex> | undefined;
@@ -162,14 +167,18 @@ export function createMessageIndex({ database, directory, notices, log }: Contex
 
   /** Whether there may be more. */
   function readMore(session: string): boolean {
-    const rows = store.said.all(session, index().throughSeq(session));
+    const { through_seq, through_at } = index().through(session);
+    // The store has lost its end since, and something else was said there.
+    const isOther = through_seq > 0 && store.at.get(session, through_seq) !== through_at;
+    if (isOther) index().empty(session);
+    const rows = store.said.all(session, isOther ? 0 : through_seq);
     const last = rows.at(-1);
     if (!last) return false;
     const messages = rows.flatMap((row) => {
       const said = saidIn(readEvent(session, row));
       return said ? [{ seq: row.seq, at: row.at, words: indexedWords(said.text) }] : [];
     });
-    index().add(session, messages, last.seq);
+    index().add(session, messages, last);
     return rows.length === MESSAGES_AT_ONCE;
   }
 
@@ -232,6 +241,11 @@ interface ChatSession {
   readonly session: string;
 }
 
+interface Through {
+  readonly through_seq: number;
+  readonly through_at: number;
+}
+
 interface IndexedMessage {
   readonly seq: number;
   readonly at: number;
@@ -242,8 +256,8 @@ function prepareIndex(index: Database.Database) {
   const sql = {
     know: index.prepare("INSERT INTO sessions (id, chat_id) VALUES (@session, @chat) ON CONFLICT DO NOTHING"),
     chatOf: index.prepare<[string], string>("SELECT chat_id FROM sessions WHERE id = ?").pluck(),
-    throughSeq: index.prepare<[string], number>("SELECT through_seq FROM sessions WHERE id = ?").pluck(),
-    setThroughSeq: index.prepare("UPDATE sessions SET through_seq = ? WHERE id = ?"),
+    through: index.prepare<[string], Through>("SELECT through_seq, through_at FROM sessions WHERE id = ?"),
+    setThrough: index.prepare("UPDATE sessions SET through_seq = ?, through_at = ? WHERE id = ?"),
     chats: index.prepare<[], string>("SELECT DISTINCT chat_id FROM sessions").pluck(),
     lastPlace: index
       .prepare<[number, number], number | null>(
@@ -253,12 +267,10 @@ function prepareIndex(index: Database.Database) {
     insertMessage: index.prepare("INSERT INTO messages VALUES (?, ?, ?)"),
     insertWords: index.prepare("INSERT INTO words (rowid, text) VALUES (CAST(? AS INTEGER), ?)"),
     removeWords: index.prepare(
-      `DELETE FROM words WHERE rowid IN (SELECT place FROM messages
-         WHERE session_id IN (SELECT id FROM sessions WHERE chat_id = ?))`,
+      "DELETE FROM words WHERE rowid IN (SELECT place FROM messages WHERE session_id = ?)",
     ),
-    removeMessages: index.prepare(
-      "DELETE FROM messages WHERE session_id IN (SELECT id FROM sessions WHERE chat_id = ?)",
-    ),
+    removeMessages: index.prepare("DELETE FROM messages WHERE session_id = ?"),
+    sessionsOf: index.prepare<[string], string>("SELECT id FROM sessions WHERE chat_id = ?").pluck(),
     removeSessions: index.prepare("DELETE FROM sessions WHERE chat_id = ?"),
     merge: index.prepare("INSERT INTO words (words, rank) VALUES ('merge', CAST(? AS INTEGER))"),
     changes: index.prepare<[], number>("SELECT total_changes()").pluck(),
@@ -276,23 +288,31 @@ function prepareIndex(index: Database.Database) {
     }
   }
 
+  function empty(session: string): void {
+    for (const statement of [sql.removeWords, sql.removeMessages]) statement.run(session);
+    sql.setThrough.run(0, 0, session);
+  }
+
   return {
     know: index.transaction((rows: readonly ChatSession[]) => {
       for (const row of rows) sql.know.run(row);
     }),
     chatOf: (session: string) => sql.chatOf.get(session),
-    throughSeq: (session: string) => sql.throughSeq.get(session) ?? 0,
+    /** As far as a session has been read. */
+    through: (session: string) => sql.through.get(session) ?? { through_seq: 0, through_at: 0 },
+    empty: index.transaction(empty),
     chats: () => sql.chats.all(),
-    add: index.transaction((session: string, messages: readonly IndexedMessage[], throughSeq: number) => {
+    add: index.transaction((session: string, messages: readonly IndexedMessage[], last: EventRow) => {
       for (const { seq, at, words } of messages) {
         const place = freePlace(at);
         sql.insertMessage.run(place, session, seq);
         sql.insertWords.run(place, words);
       }
-      sql.setThroughSeq.run(throughSeq, session);
+      sql.setThrough.run(last.seq, last.at, session);
     }),
     forget: index.transaction((chat: string) => {
-      for (const statement of [sql.removeWords, sql.removeMessages, sql.removeSessions]) statement.run(chat);
+      for (const session of sql.sessionsOf.all(chat)) empty(session);
+      sql.removeSessions.run(chat);
     }),
     /** Writes a part of the index anew, without the words that are gone; whether there may be more to do. */
     purge(isFirst: boolean): boolean {
