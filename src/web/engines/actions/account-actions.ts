@@ -40,7 +40,7 @@ export async function addEnginesToAccount(engines: readonly EngineId[], retry: (
 export type PendingEngine = "checking" | "adding";
 
 export interface EngineActions {
-  readonly run: (engine: EngineId, action: EngineAction | "add", onAdded?: () => void) => void;
+  readonly run: (engine: EngineId, action: EngineAction | "add") => void;
   /** What goes on with apps, beside what their status says. */
   readonly pending: ReadonlyMap<EngineId, PendingEngine>;
 }
@@ -64,12 +64,12 @@ function createEngineActionRunner() {
     setStoreEntry(pending, engine, null);
   }
 
-  const add = (caller: AccountCaller, engine: EngineId, afterSignIn: boolean, onAdded: () => void) =>
+  const add = (caller: AccountCaller, engine: EngineId, afterSignIn: boolean) =>
     whilePending(engine, "adding", async () => {
       const answer = await answerWhile(isCurrent, callHarnessMembership(caller, engine, "add"));
       if (!answer) return;
       const isAdded = answer.ok && answer.data.status === "added";
-      const again = () => void add(caller, engine, afterSignIn, onAdded);
+      const again = () => void add(caller, engine, afterSignIn);
       if (!afterSignIn) {
         const needsLogin = !answer.ok && isLoginRequiredCode(answer.error.code);
         const look = () => void refreshHarnesses(true, false, engine);
@@ -77,22 +77,19 @@ function createEngineActionRunner() {
       } else if (!isAdded) toastEngineSignInFailed(engine, again);
       if (!isAdded) return;
       showAdded(engine);
-      onAdded();
       if (engine !== "opencode" && hasAppAccount(engine)) await tellAccountOf(caller, engine, isCurrent);
     });
 
-  async function run(engine: EngineId, action: EngineAction | "add", onAdded: () => void) {
+  async function run(engine: EngineId, action: EngineAction | "add") {
     if (pending.getSnapshot().has(engine)) return;
     const caller = membershipCaller();
-    if (action === "add") return caller ? add(caller, engine, false, onAdded) : undefined;
+    if (action === "add") return caller ? add(caller, engine, false) : undefined;
     if (action === "checkAgain")
       return whilePending(engine, "checking", () => runEngineAction(engine, action));
     if (action === "install" || !caller) return runEngineAction(engine, action);
-    return runEngineAction(engine, action, { onSignedIn: () => void add(caller, engine, true, onAdded) });
+    return runEngineAction(engine, action, { onSignedIn: () => void add(caller, engine, true) });
   }
-  const start: EngineActions["run"] = (engine, action, onAdded = () => {}) =>
-    void run(engine, action, onAdded);
-  return { pending, run: start };
+  return { pending, run: (engine: EngineId, action: EngineAction | "add") => void run(engine, action) };
 }
 
 /** Until the Runtime lists it as added. */

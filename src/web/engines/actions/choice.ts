@@ -1,7 +1,8 @@
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
 import { useMemo, useState } from "react";
-import { useDiscoveryDelayed, useHarnesses } from "../../stores/harnesses";
+import { findHarness, subscribeHarnesses, useDiscoveryDelayed, useHarnesses } from "../../stores/harnesses";
+import { onAppDataReset } from "../../stores/lifecycle";
 import { changeRecord } from "../../stores/record-write";
 import { getSettings, useSettings } from "../../stores/records";
 import { toggleErrorToast } from "../../ui/toasts";
@@ -33,11 +34,27 @@ async function saveOrTell(
 /** In the order in which Mivo lists AI apps. */
 const orderEngines = (engines: ReadonlySet<string>): EngineId[] => ENGINE_IDS.filter((id) => engines.has(id));
 
+/** Apps that the person is adding, whatever page they look at by the time when that is done. */
+const toAdd = new Set<EngineId>();
+onAppDataReset(() => toAdd.clear());
+subscribeHarnesses(chooseAdded);
+
+function chooseAdded(): void {
+  for (const engine of toAdd) {
+    const harness = findHarness(engine);
+    // Where apps don't belong to accounts, one that is there counts as added.
+    if (!(harness?.added ?? harness?.installed)) continue;
+    toAdd.delete(engine);
+    const { engines } = getSettings();
+    if (engines && !engines.includes(engine))
+      void saveOrTell((stored) => new Set([...(stored ?? engines), engine]));
+  }
+}
+
 /** An app that the person adds is one that they want to use. */
-export async function chooseAddedEngine(engine: EngineId): Promise<void> {
-  const { engines } = getSettings();
-  if (!engines || engines.includes(engine)) return;
-  await saveOrTell((stored) => new Set([...(stored ?? engines), engine]));
+export function chooseOnceAdded(engine: EngineId): void {
+  toAdd.add(engine);
+  chooseAdded();
 }
 
 export interface EngineChoice {

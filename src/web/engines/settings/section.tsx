@@ -1,11 +1,11 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { BaseButton } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { SettingsDialog } from "../../ui/settings-dialog";
 import { type EngineActions, useEngineActions } from "../actions/account-actions";
-import { chooseAddedEngine, useEngineSettings } from "../actions/choice";
+import { chooseOnceAdded, useEngineSettings } from "../actions/choice";
 import { useEngineLooks } from "../apps/watch";
 import { EngineIcon } from "../list/icon";
 import { EngineList, SlowCheckNotes } from "../list/list";
@@ -22,21 +22,9 @@ export function EnginesSettings() {
   const actions = useEngineActions();
   /** The apps that could be added when the dialog was opened; null while it is closed. */
   const [offered, setOffered] = useState<ReadonlySet<EngineId> | null>(null);
-  /** The apps that were installed in the dialog, each with what that offered. */
-  const installs = useRef(new Map<EngineId, ReadonlySet<EngineId> | null>());
   useEngineLooks("");
-  // An app may be added only after the person has closed the dialog and opened it again.
-  const finishAdding = (engine: EngineId, opened: ReadonlySet<EngineId> | null) => {
-    setOffered((current) => (current === opened ? null : current));
-    void chooseAddedEngine(engine);
-  };
-  // Where the person was signed in before, an app is theirs as soon as it is installed.
-  useEffect(() => {
-    for (const { id, added } of rows) {
-      const opened = installs.current.get(id);
-      if (added === true && installs.current.delete(id)) finishAdding(id, opened ?? null);
-    }
-  });
+  // What the person opened it for is done, be it by an install, a sign-in or a look at what they did elsewhere.
+  if (offered && rows.some(({ id, added }) => added === true && offered.has(id))) setOffered(null);
   const added = rows.filter(isAdded);
   const others = rows.filter((row) => !isAdded(row));
   return (
@@ -61,8 +49,8 @@ export function EnginesSettings() {
           chosen={chosen}
           pending={actions.pending}
           onAction={(engine, action) => {
-            if (action === "install") installs.current.set(engine, offered);
-            actions.run(engine, action, () => finishAdding(engine, offered));
+            chooseOnceAdded(engine);
+            actions.run(engine, action);
           }}
           onClose={() => setOffered(null)}
         />
