@@ -33,8 +33,8 @@ export type HarnessAccountResult = z.infer<typeof HarnessAccountResultSchema>;
 
 /** What `app_harness_membership` answers. */
 export const HarnessMembershipResultSchema = z.strictObject({
-  /** "shared": another account on this computer still uses the app; "removing": work of the app is ending. */
-  status: z.enum(["added", "removed", "shared", "removing"]),
+  /** "removing": work of the app is ending. */
+  status: z.enum(["added", "removed", "removing"]),
   affected_scopes: z.array(z.string()).optional(),
   affected_harnesses: z.array(z.string()).optional(),
   /** What became of the app's own sign-in. */
@@ -43,7 +43,13 @@ export const HarnessMembershipResultSchema = z.strictObject({
       z.strictObject({ status: z.enum(["deleted", "absent"]) }),
       z.strictObject({
         status: z.literal("login_kept"),
-        reason: z.enum(["unqualified_store", "work_unconfirmed", "readiness_unconfirmed", "mutation_failed"]),
+        reason: z.enum([
+          "used_by_others",
+          "unqualified_store",
+          "work_unconfirmed",
+          "readiness_unconfirmed",
+          "mutation_failed",
+        ]),
       }),
     ])
     .optional(),

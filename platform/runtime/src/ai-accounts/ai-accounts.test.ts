@@ -24,8 +24,13 @@ const membership = (action: string, app_scope: string, harness: string) =>
 it("gives an account what is ready, and signs an app out only when no other account has it", async () => {
   expect(await seenBy(ada, "claude")).toMatchObject({ added: true, routing_reason: "eligible" });
   expect(await seenBy(bo, "claude")).toMatchObject({ added: true });
-  expect(await membership("remove", ada, "claude")).toEqual({ status: "shared", affected_scopes: [bo] });
-  expect(await seenBy(ada, "claude")).toMatchObject({ added: true, logged_in: true });
+  expect(await membership("remove", ada, "claude")).toMatchObject({
+    status: "removed",
+    login: { status: "login_kept", reason: "used_by_others" },
+  });
+  expect(await seenBy(ada, "claude")).toMatchObject({ added: false, logged_in: true });
+  expect(await seenBy(bo, "claude")).toMatchObject({ added: true });
+  expect(await membership("add", ada, "claude")).toEqual({ status: "added" });
 
   daemon.context.membership.set(bo, "claude", false);
   expect(await seenBy(bo, "claude")).toMatchObject({ added: false, routing_reason: "not_selected" });

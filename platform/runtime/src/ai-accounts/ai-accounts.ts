@@ -20,7 +20,7 @@ export interface AiAccounts {
   finish(harness: string, operation: string | undefined): Promise<HarnessAccountResult>;
   cancel(operation: string | undefined): HarnessAccountResult;
   add(scope: string, harness: string): Promise<HarnessMembershipResult>;
-  /** Stops the app's work and signs it out, unless another account of this computer has it, too. */
+  /** Stops the account's work with the app. Unless another account of this computer has it, too, the app is signed out. */
   remove(scope: string, harness: string): Promise<HarnessMembershipResult>;
 }
 
@@ -41,7 +41,7 @@ const kept = (reason: Extract<Login, { status: "login_kept" }>["reason"]): Login
 export function createAiAccounts(
   context: Pick<
     RuntimeContext,
-    "directory" | "harnesses" | "sessions" | "records" | "notices" | "fenceForLooks"
+    "directory" | "harnesses" | "sessions" | "records" | "notices" | "fenceForLooks" | "ownership"
   >,
   membership: Membership,
   environment: Environment,
@@ -140,11 +140,13 @@ export function createAiAccounts(
     },
     async remove(scope, harness) {
       const id = idOf(harness);
-      const others = membership.others(scope, id);
-      if (others.length > 0) return { status: "shared", affected_scopes: [...others] };
-      await Promise.all(atWork(id).map(({ session_id }) => context.sessions.cancel(session_id, true)));
-      if (atWork(id).length > 0) return { status: "removing" };
-      const login = id === "cursor" ? undefined : await signOut(id);
+      const isShared = membership.others(scope, id).length > 0;
+      const toEnd = () =>
+        atWork(id).filter(({ session_id }) => !isShared || !context.ownership.isOthers(session_id));
+      await Promise.all(toEnd().map(({ session_id }) => context.sessions.cancel(session_id, true)));
+      if (toEnd().length > 0) return { status: "removing" };
+      const leave = () => (isShared ? kept("used_by_others") : signOut(id));
+      const login = id === "cursor" ? undefined : await leave();
       membership.set(scope, id, false);
       unpin(scope, id);
       context.harnesses.forget(id);

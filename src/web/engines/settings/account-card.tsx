@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { answerWhile } from "../../stores/owner-key";
-import { Banner } from "../../ui/banner";
 import { Button } from "../../ui/button";
 import { ConfirmDialog } from "../../ui/dialog";
 import { callHarnessAccount, hasAppAccount, identityLabel } from "../apps/account";
@@ -34,7 +33,6 @@ export function EngineAccountCard(props: EngineAccountCardProps) {
   const app = AI_APP_CATALOG[engine].name;
   const identity = useAccountIdentity(account, signedIn);
   const [isRemoving, setIsRemoving] = useState(false);
-  const [isShared, setIsShared] = useState(false);
   const [isConfirming, setIsConfirming] = useState(false);
   const running = useRef<AbortController | null>(null);
 
@@ -43,14 +41,12 @@ export function EngineAccountCard(props: EngineAccountCardProps) {
     const controller = new AbortController();
     const { signal } = controller;
     running.current = controller;
-    setIsShared(false);
     setIsRemoving(true);
-    const stays = await removeEngineApp(account, signal, () => void remove());
+    await removeEngineApp(account, signal, () => void remove());
     running.current = null;
     setIsRemoving(false);
     if (!account.isCurrent() || signal.aborted) return;
     setIsConfirming(false);
-    setIsShared(stays);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: what began for one account ends with it.
   useEffect(() => () => running.current?.abort(), [account]);
@@ -65,14 +61,6 @@ export function EngineAccountCard(props: EngineAccountCardProps) {
       {props.renderSelection(isRemoving)}
       {props.children}
       <hr className="border-subtle" />
-      {isShared && (
-        <Banner
-          tone="error"
-          icon="circle-alert"
-          title={text("engines.details.removeSharedTitle", { app })}
-          detail={text("engines.details.removeSharedBody")}
-        />
-      )}
       <Button
         variant="secondary"
         size="sm"

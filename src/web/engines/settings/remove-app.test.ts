@@ -42,11 +42,12 @@ async function remove(engine: EngineId, ...answers: readonly HarnessMembershipRe
   };
   const done = removeEngineApp(account, new AbortController().signal, () => {});
   await vi.runAllTimersAsync();
-  return { isShared: await done, ids };
+  await done;
+  return { ids };
 }
 
 const removing = { status: "removing" } as const;
-const kept = (reason: "unqualified_store" | "mutation_failed") =>
+const kept = (reason: "unqualified_store" | "mutation_failed" | "used_by_others") =>
   ({ status: "removed", login: { status: "login_kept", reason } }) as const;
 
 it.each<[string, EngineId, readonly HarnessMembershipResult[], object, readonly string[]]>([
@@ -65,6 +66,13 @@ it.each<[string, EngineId, readonly HarnessMembershipResult[], object, readonly 
     ["engines.details.removeLoginKeptTitle"],
   ],
   [
+    "that another account uses",
+    "claude",
+    [kept("used_by_others")],
+    { added: false, logged_in: true },
+    ["engines.details.removeLoginKeptTitle"],
+  ],
+  [
     "whose sign-out failed",
     "claude",
     [kept("mutation_failed")],
@@ -79,17 +87,11 @@ it.each<[string, EngineId, readonly HarnessMembershipResult[], object, readonly 
     ["engines.details.removedCursor"],
   ],
 ])("removes an app %s", async (_, engine, answers, state, toasts) => {
-  expect(await remove(engine, ...answers)).toMatchObject({ isShared: false });
+  await remove(engine, ...answers);
   expect(findHarness(engine)).toMatchObject(state);
   expect(toastTitles()).toEqual(toasts);
   expect(window.location.hash).toBe("#/settings");
   expect(engineRemoval(SCOPE, engine)).toBeUndefined();
-});
-
-it("leaves an app that another account uses", async () => {
-  expect(await remove("claude", { status: "shared" })).toMatchObject({ isShared: true });
-  expect(findHarness("claude")).toMatchObject({ added: true });
-  expect(toastTitles()).toEqual([]);
 });
 
 it("takes up a removal that failed, except Cursor's, which has nothing to take up", async () => {

@@ -13,15 +13,12 @@ import type { EngineAccount } from "./engine-account";
 
 const REMOVAL_POLL_MS = 1000;
 
-/**
- * Takes an app out of the person's account, and leaves its page. True when another account on this computer still uses
- * it, so that it stays; `again` is what a failure offers.
- */
+/** Takes an app out of the person's account, and leaves its page. `again` is what a failure offers. */
 export async function removeEngineApp(
   account: EngineAccount,
   signal: AbortSignal,
   again: () => void,
-): Promise<boolean> {
+): Promise<void> {
   const { engine, scope, isCurrent } = account;
   // Cursor keeps its own sign-in, so there is nothing that a second try would have to take up.
   const isCursor = engine === "cursor";
@@ -35,10 +32,8 @@ export async function removeEngineApp(
         isCursor ? undefined : removal.id,
       );
       const status = answer.ok ? answer.data.status : null;
-      if (!isCursor && (status === "removed" || status === "shared"))
-        endEngineRemoval(scope, engine, removal.id);
+      if (!isCursor && status === "removed") endEngineRemoval(scope, engine, removal.id);
       if (!isCurrent() || signal.aborted) break;
-      if (status === "shared") return true;
       if (answer.ok && status === "removed") {
         showRemoved(engine, answer.data.login);
         break;
@@ -49,7 +44,6 @@ export async function removeEngineApp(
       }
       await pause(REMOVAL_POLL_MS, signal);
     }
-    return false;
   } finally {
     removal.running = false;
     if (isCursor) endEngineRemoval(scope, engine);
@@ -92,11 +86,14 @@ function toastRemoved(engine: EngineId, login: RemovedLogin) {
       detail: { key: "engines.details.removeCursorBody" },
     });
   else if (login?.status !== "login_kept") return;
-  else if (login.reason === "unqualified_store")
+  else if (login.reason === "unqualified_store" || login.reason === "used_by_others")
     pushToast({
       tone: "info",
       title: { key: "engines.details.removeLoginKeptTitle", values },
-      detail: { key: "engines.details.removeUnqualifiedBody", values },
+      detail:
+        login.reason === "used_by_others"
+          ? { key: "engines.details.removeSharedBody" }
+          : { key: "engines.details.removeUnqualifiedBody", values },
     });
   else showErrorToast({ key: "engines.details.profileFailedTitle", values });
 }

@@ -205,7 +205,6 @@ export const EN_ENGINES = {
   "engines.details.removeUnqualifiedBody":
     "Mivo couldn’t verify sign-out for this version of {app}, so it kept any saved sign-in. Update {app} or Mivo, or sign out in {app}.",
   "engines.details.waitingForWork": "Waiting for {app} to finish its current work…",
-  "engines.details.removeSharedTitle": "Can’t remove {app} yet",
   "engines.details.removeSharedBody": "Another Mivo account on this computer still uses it.",
   "engines.badge.experimental": "Experimental",
 } as const;

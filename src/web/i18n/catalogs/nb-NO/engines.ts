@@ -209,7 +209,6 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.details.removeUnqualifiedBody":
     "Mivo kunne ikke bekrefte utloggingen for denne versjonen av {app}, så en eventuell lagret innlogging er beholdt. Oppdater {app} eller Mivo, eller logg ut i {app}.",
   "engines.details.waitingForWork": "Venter til {app} er ferdig med arbeidet den holder på med …",
-  "engines.details.removeSharedTitle": "{app} kan ikke fjernes ennå",
   "engines.details.removeSharedBody": "En annen Mivo-konto på denne datamaskinen bruker den fortsatt.",
   "engines.badge.experimental": "Eksperimentell",
 };

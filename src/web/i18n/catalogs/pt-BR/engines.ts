@@ -211,7 +211,6 @@ export const PT_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.details.removeUnqualifiedBody":
     "O Mivo não conseguiu confirmar a saída nesta versão do {app}, então manteve o login salvo. Atualize o {app} ou o Mivo, ou saia da conta no {app}.",
   "engines.details.waitingForWork": "Aguardando o {app} terminar o trabalho em andamento…",
-  "engines.details.removeSharedTitle": "Ainda não é possível remover o {app}",
   "engines.details.removeSharedBody": "Outra conta do Mivo neste computador ainda usa esse app.",
   "engines.badge.experimental": "Experimental",
 };
