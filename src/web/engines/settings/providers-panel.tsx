@@ -11,8 +11,6 @@ import { KeyForm } from "../sign-in/opencode";
 import { useOpenCodeProviders } from "./opencode-providers";
 
 const { name: engine } = AI_APP_CATALOG.opencode;
-/** Those that are worth counting. */
-const MAIN_PROVIDERS = ["openai", "anthropic", "opencode", "opencode-go"];
 
 interface OpenCodeProvidersPanelProps {
   readonly onChanged: () => void;
@@ -68,8 +66,8 @@ export function OpenCodeProvidersPanel({ onChanged, onBusy }: OpenCodeProvidersP
         {state === "loaded" && (
           <p className="text-secondary text-small">
             {text("engines.providers.connected", {
-              count: connected.filter(({ id }) => MAIN_PROVIDERS.includes(id)).length,
-              total: formatNumber(MAIN_PROVIDERS.length),
+              count: connected.length,
+              total: formatNumber(providers.length),
             })}
           </p>
         )}
