@@ -744,6 +744,30 @@ it("starts though the computer got another name after a crash, and Chromium, its
   expect(await exited).toBe(0);
 });
 
+it.skipIf(process.platform !== "linux")(
+  "takes another browser when one refuses, such as one that sees no hidden folders",
+  async () => {
+    const home = join(folder, "refused-home");
+    const programs = join(folder, "refusing");
+    const put = (name: string, ...lines: string[]) =>
+      writeFile(join(programs, name), ["#!/bin/sh", ...lines].join("\n"), { mode: 0o755 });
+    await mkdir(programs);
+    await put("google-chrome", "exit 1");
+    await put(
+      "chromium",
+      "# exec /snap/bin/chromium",
+      `case "$*" in *--user-data-dir=${home}/snap/chromium/common/*) ;; *) exit 1 ;; esac`,
+      `export PATH='${process.env.PATH}'`,
+      `exec '${findChromium(process.env)}' "$@"`,
+    );
+    const env = { ...process.env, MIVO_CHROMIUM: "", PATH: programs, HOME: home };
+    const { control, exited } = await start(".refused", ["--headless"], env);
+    await control.until(({ windows }) => windows[0]?.visible === true);
+    await control.send("quit");
+    expect(await exited).toBe(0);
+  },
+);
+
 it.each([
   ["a missing browser", { MIVO_CHROMIUM: "/nowhere/chromium" }, [], "MIVO_CHROMIUM names no program"],
   ["a port in use", {}, ["--devtools-port"], "is in use"],

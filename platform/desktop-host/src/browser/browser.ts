@@ -15,6 +15,8 @@ export interface PopUp {
 
 /** A running Chromium with the one window that it opened at its start. */
 export interface Browser extends Chromium {
+  readonly program: string;
+  readonly profile: string;
   readonly targetId: string;
   readonly session: Session;
   readonly surface: Surface;
@@ -105,6 +107,8 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
   const { left: x = 0, top: y = 0, width = 1280, height = 800 } = bounds;
   return {
     ...chromium,
+    program: options.program,
+    profile: options.profile,
     targetId,
     session,
     extensionWorker: extensionWorker.value,

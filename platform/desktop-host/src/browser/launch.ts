@@ -26,6 +26,8 @@ export interface Chromium {
 export interface ChromiumOptions {
   readonly program: string;
   readonly profile: string;
+  /** Where it writes down what happened when one of its processes crashes, if it may write there. */
+  readonly dumps: string;
   readonly headless: boolean;
   /** The window is put away as soon as it is there. */
   readonly outOfSight: boolean;
@@ -187,7 +189,7 @@ export async function launchChromium(
     detached: process.platform !== "win32",
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // Else it keeps crash reports among those of the person's own browser.
-    env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(options.profile, "crashes") },
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.dumps },
   });
   const log = followLog(child);
   const exited = new Promise<string | null>((resolve) => {

@@ -10,7 +10,7 @@ const DUMP = /\.dmp$/;
  * Sends what Chromium writes down when one of its processes crashes. A dump that is made while nothing may be
  * sent is deleted: nobody agreed to it, and nobody can agree afterwards.
  */
-export function createCrashReporter(profile: () => string): HostCrashReporter {
+export function createCrashReporter(dumps: () => string): HostCrashReporter {
   const parameters = new Map<string, string>();
   let uploads = false;
 
@@ -26,7 +26,7 @@ export function createCrashReporter(profile: () => string): HostCrashReporter {
     start(options) {
       for (const [name, value] of Object.entries(options.parameters)) parameters.set(name, value);
       uploads = options.upload;
-      const folder = join(profile(), "crashes", "pending");
+      const folder = join(dumps(), "pending");
       mkdirSync(folder, { recursive: true });
       const seen = new Set<string>();
       const collect = (names: readonly string[], maySend: boolean) => {
