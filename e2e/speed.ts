@@ -194,6 +194,7 @@ async function startEmptyWindow(): Promise<number> {
   const browser = await openBrowser({
     program: findChromium(process.env),
     profile,
+    dumps: join(profile, "crashes"),
     headless: true,
     outOfSight: false,
     devtoolsPort: null,

@@ -173,6 +173,8 @@ export interface HostWindow extends HostEvents<WindowEvents> {
   isDestroyed(): boolean;
   isVisible(): boolean;
   isFocused(): boolean;
+  /** The same, asked anew: not every system tells at once when another program takes the focus. */
+  checkFocus(): Promise<boolean>;
   isMinimized(): boolean;
   isMaximized(): boolean;
   isMaximizable(): boolean;

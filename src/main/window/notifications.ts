@@ -46,9 +46,9 @@ export function registerNotificationIpc(
   };
 
   registerChannel(channels, windowRequests.notify, {
-    handle(request) {
+    async handle(request) {
       // Whoever looks at the window sees it there.
-      if (isOver || isWindowActive(window)) return;
+      if (isOver || (await isWindowActive(window)) || isOver) return;
       const { sessionId } = request;
       notify(request, () => pushTo(window.page, windowPushes.onNotificationClick, { sessionId }));
     },

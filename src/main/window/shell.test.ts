@@ -49,7 +49,7 @@ function start(platform: NodeJS.Platform, options: Partial<ShellOptions> = {}) {
     },
     isDestroyed: () => false,
     isVisible: () => state.visible,
-    isFocused: () => state.focused,
+    checkFocus: async () => state.focused,
     isMinimized: () => state.minimized,
     isMaximized: () => false,
     isFullScreen: () => state.fullScreen,
@@ -221,13 +221,13 @@ it("follows sidebar and full screen in the macOS menu, and places the window's b
   expect(steps).toContainEqual(["buttons", 12]);
 });
 
-it("notifies only who looks elsewhere, and leads a click to its session", () => {
+it("notifies only who looks elsewhere, and leads a click to its session", async () => {
   const { ask, steps, state, notification } = start("linux");
   const request = { kind: "result", title: "Done", body: "", sessionId: "s1" };
-  ask("mivo:notify", request);
+  await ask("mivo:notify", request);
   expect(steps).toEqual([]);
   state.focused = false;
-  ask("mivo:notify", request);
+  await ask("mivo:notify", request);
   notification.emit("click");
   expect(steps).toEqual([
     ["notify", "Done"],
@@ -239,17 +239,17 @@ it("notifies only who looks elsewhere, and leads a click to its session", () => 
   expect(() => ask("mivo:badge", { count: 2.5 })).toThrow();
 });
 
-it("takes back what it told a person who has left, and begins anew with the next page", () => {
+it("takes back what it told a person who has left, and begins anew with the next page", async () => {
   const { ask, steps, state, leave, page } = start("linux");
   state.focused = false;
   const notify = () => ask("mivo:notify", { kind: "result", title: "Done", body: "Plans", sessionId: "s1" });
-  notify();
+  await notify();
   leave();
   expect(steps).toEqual([["notify", "Done"], ["badge", 0], "withdraw", "forget history"]);
   // The page may still be there for a moment.
-  notify();
+  await notify();
   expect(steps).toHaveLength(4);
   page.emit("did-finish-load");
-  notify();
+  await notify();
   expect(steps.at(-1)).toEqual(["notify", "Done"]);
 });

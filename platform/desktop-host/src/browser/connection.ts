@@ -24,7 +24,7 @@ export class TargetGoneError extends Error {
 }
 
 const GONE =
-  /no .* found|not found|could not find|not attached to an active page|target (?:closed|crashed)|invalid interceptionid/i;
+  /no .* found|no target with given id|not found|could not find|not attached to an active page|target (?:closed|crashed)|invalid interceptionid/i;
 
 /** For commands whose answer nobody waits for: a page that has gone is no fault, anything else is told. */
 export function ignoreGone(error: unknown): void {

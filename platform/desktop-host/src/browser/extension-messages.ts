@@ -3,6 +3,8 @@ import type { Size } from "../../../../src/main/host";
 /** What the host can ask of its extension. */
 export interface ExtensionApi {
   setZoom(factor: number): Promise<void>;
+  /** Whether the application's window has the focus. */
+  isFocused(): Promise<boolean>;
   showNotification(id: string, title: string, message: string): Promise<void>;
   closeNotification(id: string): Promise<void>;
   /** A small window with a page that the host goes on to fill. */
@@ -20,7 +22,6 @@ export interface ExtensionApi {
 /** What the person does to Chromium's own parts. */
 export type ExtensionEvent =
   | readonly [event: "placed"]
-  | readonly [event: "focused", focused: boolean]
   /** The person left the computer alone for a while, came back, or locked the screen. */
   | readonly [event: "presence", presence: "active" | "idle" | "locked"]
   | readonly [event: "zoomed", direction: "in" | "out"]

@@ -22,9 +22,8 @@ declare const chrome: {
   };
   readonly windows: {
     create(options: object): Promise<unknown>;
-    getAll(): Promise<{ readonly id: number; readonly type: string }[]>;
+    getAll(): Promise<{ readonly type: string; readonly focused: boolean }[]>;
     readonly onBoundsChanged: ChromeEvent<[unknown]>;
-    readonly onFocusChanged: ChromeEvent<[windowId: number]>;
   };
   readonly idle: {
     setDetectionInterval(seconds: number): void;
@@ -49,13 +48,6 @@ const NO_PICTURE =
 const tell = (...event: ExtensionEvent) => mivoTell(JSON.stringify(event));
 
 chrome.windows.onBoundsChanged.addListener(() => tell("placed"));
-chrome.windows.onFocusChanged.addListener(async (focused) => {
-  const windows = await chrome.windows.getAll();
-  tell(
-    "focused",
-    windows.some(({ id, type }) => id === focused && type === "app"),
-  );
-});
 chrome.idle.setDetectionInterval(IDLE_SECONDS);
 chrome.idle.onStateChanged.addListener((state) => tell("presence", state));
 chrome.notifications.onClicked.addListener((id) => tell("notification-clicked", id));
@@ -77,6 +69,9 @@ const api: ExtensionApi = {
     // Each page follows this. Chromium would tell of a change of one page's size, in a bubble over it.
     await chrome.settingsPrivate.setDefaultZoom(factor);
   },
+  // Chromium's own events tell nothing when another program takes the focus.
+  isFocused: async () =>
+    (await chrome.windows.getAll()).some(({ type, focused }) => type === "app" && focused),
   async showNotification(id, title, message) {
     await chrome.notifications.create(id, { type: "basic", title, message, iconUrl: NO_PICTURE });
   },

@@ -1,5 +1,6 @@
 import type { FrameNotice } from "../window/bridge-messages";
 import { refuseDrops } from "./drops";
+import { followFocus } from "./focus";
 import { isForeign } from "./keys";
 import { followWheel } from "./wheel";
 
@@ -19,5 +20,6 @@ function followFrameKeys(event: KeyboardEvent): void {
 if (window.top !== window) {
   addEventListener("keydown", followFrameKeys, true);
   followWheel((direction) => tell("zoom", direction));
+  followFocus(() => tell("focus-moved"));
   refuseDrops();
 }
