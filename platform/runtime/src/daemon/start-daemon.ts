@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import { processStart } from "@mivo/node/process-start";
 import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import type { RuntimeContext } from "../context";
+import { clearTemporaryFolders } from "../folders/temporary-folder";
 import { finishRemovals } from "../lifecycle/lifecycle";
 import { createLimitCompiler } from "../limit-patterns/compile-limits";
 import { createNotices } from "../notices";
@@ -198,6 +199,9 @@ async function startLocked({
   context.continuations.start();
   finishRemovals(context).catch((error: unknown) =>
     log("error", "A removal could not go on", { error: errorText(error) }),
+  );
+  clearTemporaryFolders(directory, now()).catch((error: unknown) =>
+    log("warn", "Temporary files stay", { error: errorText(error) }),
   );
   context.proposals.start();
   const compiler = createLimitCompiler(context);

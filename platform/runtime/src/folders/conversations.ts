@@ -1,6 +1,7 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { isRealFolder } from "./own-folders";
+import { removeTemporaryFolder } from "./temporary-folder";
 
 // What AI apps keep of a chat lies in a folder of its own, where no other coworker can change what was said.
 
@@ -10,6 +11,8 @@ export const conversationFolder = (directory: string, session: string): string =
 export const hasConversationFolder = (directory: string, session: string): boolean =>
   isRealFolder(conversationFolder(directory, session));
 
-/** At once: a chat of the same id may begin right after. */
-export const removeConversation = (directory: string, session: string): void =>
+/** With its temporary files, and at once: a chat of the same id may begin right after. */
+export function removeConversation(directory: string, session: string): void {
   rmSync(conversationFolder(directory, session), { recursive: true, force: true, maxRetries: 3 });
+  removeTemporaryFolder(directory, session);
+}

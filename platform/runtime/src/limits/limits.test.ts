@@ -278,8 +278,8 @@ it.skipIf(!hasFence)(
   "lets scripts change no more than their coworker's work, also without a limit",
   async () => {
     const own = join(home, "runtime-fenced");
-    mkdirSync(join(own, "coworkers/bob"), { recursive: true });
-    mkdirSync(join(own, "attachments/original"), { recursive: true });
+    for (const name of ["coworkers/bob", "attachments/original", "tmp/bob"])
+      mkdirSync(join(own, name), { recursive: true });
     mkdirSync(join(home, "dotfiles"));
     const zshrc = `export NVM_DIR="$HOME/.nvm"\n. "$NVM_DIR/nvm.sh"
 source "\${XDG_CACHE_HOME:-$HOME/.cache}/prompt-\${(%):-%n}.zsh"
@@ -308,9 +308,12 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
       `${home}/dotfiles/x`,
       `${home}/.cache/x`,
       `${home}/.claude/x`,
+      // The person and other coworkers find it there.
+      `${home}.log`,
     ];
     const mayNot = [
       `${own}/coworkers/bob/x`,
+      `${own}/tmp/bob/x`,
       `${own}/store.db`,
       // What runs later, outside: none of it is there yet but for the link.
       ...[
@@ -339,6 +342,7 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
     expect(said).not.toMatch(/daemon|store\.db-|secrets|original/);
     const isWritten = (path: string) => existsSync(path) && readFileSync(path, "utf8").includes("written");
     expect([...may, ...mayNot].filter(isWritten)).toEqual(may);
+    rmSync(`${home}.log`);
     // Most programs that save a file put another one in its place.
     const saved = join(home, ".codex/config.toml");
     writeFileSync(`${saved}.new`, "");

@@ -5,7 +5,7 @@ import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { ChatPlace } from "../connectors/chat-connectors";
 import type { RuntimeContext } from "../context";
 import { conversationFolder, hasConversationFolder } from "../folders/conversations";
-import { makeTemporaryFolder, removeTemporaryFolder, temporaryVariables } from "../folders/temporary-folder";
+import { makeTemporaryFolder, removeUnpacked, temporaryVariables } from "../folders/temporary-folder";
 import { isWithin } from "../folders/work-folders";
 import { AgentError, type AgentStart, type ConnectorServer } from "../harness/agent";
 import { AI_APPS, type AiApp } from "../harness/apps";
@@ -55,8 +55,6 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
   const { connectors, attachments } = context;
   /** Where the AI app finds the person's files. */
   let filesFolder: string | null = null;
-  /** Where it puts what nobody has to keep. */
-  let temporary: string | null = null;
   let servers: readonly string[] = [];
   const folder = createFolderSettings(context, () => {
     const { harness_id, cwd } = session();
@@ -116,7 +114,7 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
       const isApart = own.native_handle === null || hasConversationFolder(context.directory, id);
       const conversations = isApart ? conversationFolder(context.directory, id) : null;
       const directories = [...own.writable_dirs, ...(filesFolder === null ? [] : [filesFolder])];
-      temporary = makeTemporaryFolder(id);
+      const temporary = makeTemporaryFolder(context.directory, id);
       fence = await fenceOf(
         context,
         limits.plan,
@@ -181,7 +179,7 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
     /** The AI app has ended. */
     clearUp(): void {
       connectors.forgetApart(id);
-      if (temporary !== null) removeTemporaryFolder(temporary);
+      removeUnpacked(context.directory, id);
     },
   };
 }

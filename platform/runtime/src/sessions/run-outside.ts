@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import type { ChatPlace } from "../connectors/chat-connectors";
 import type { RuntimeContext } from "../context";
+import { makeTemporaryFolder } from "../folders/temporary-folder";
 import { runToEnd } from "../harness/child";
 import { coworkerEnvironment } from "../harness/environment";
 import { within } from "../harness/fence";
@@ -22,7 +23,8 @@ export async function runOutside(
   line: string,
   signal: AbortSignal,
 ) {
-  const work = { place, folders: [cwd, ...writable_dirs], isHomeOpen: true } as const;
+  const temporary = makeTemporaryFolder(context.directory, id);
+  const work = { place, folders: [cwd, ...writable_dirs], temporary, isHomeOpen: true } as const;
   const fence = await fenceOf(context, planFence(context, place, cwd), work);
   const { path, args } = within(fence.command, { path: "/bin/sh", args: ["-c", line] });
   const env = {

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { runtimeSocketUrl } from "@mivo/shared/runtime/calling/socket-url";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
@@ -91,7 +91,8 @@ describe("a session", () => {
     const outputs = (await eventsOf(id)).flatMap((event) =>
       event.type === "tool_result" ? event.payload.output : [],
     );
-    expect(outputs.join()).toMatch(/TMPDIR=\S+mivo-/);
+    const [, temporary = ""] = /^TMPDIR=(.+)$/m.exec(outputs.join()) ?? [];
+    expect(dirname(temporary)).toBe(join(daemon.context.directory, "tmp"));
     expect(outputs.join()).not.toMatch(/MIVO_PHONE|DISPLAY|for nobody else/);
   });
 
