@@ -10,7 +10,7 @@ const KEPT_MS = 7 * 24 * 60 * 60_000;
 const temporaryRoot = (directory: string) => join(directory, "tmp");
 
 /** Short, since sockets lie in it, whose whole paths may have about a hundred letters. */
-const temporaryFolder = (directory: string, session: string) =>
+export const temporaryFolder = (directory: string, session: string) =>
   join(temporaryRoot(directory), session.slice(-12));
 
 export function makeTemporaryFolder(directory: string, session: string): string {

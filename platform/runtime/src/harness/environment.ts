@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync, mkdirSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, isAbsolute, join } from "node:path";
+import { makeTemporaryFolder, temporaryVariables } from "../folders/temporary-folder";
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -13,9 +14,16 @@ export function appEnvironment(environment: Environment): Record<string, string>
     (entry): entry is [string, string] =>
       entry[1] !== undefined && (!entry[0].startsWith("MIVO_") || entry[0].startsWith("MIVO_AI_APPS_")),
   );
-  const own = { PATH: searchFolders(environment).join(delimiter), ...codexHome(environment) };
+  const own = {
+    PATH: searchFolders(environment).join(delimiter),
+    ...codexHome(environment),
+    ...(environment.MIVO_RUNTIME_DIR && ownTemporaryFolder(environment.MIVO_RUNTIME_DIR)),
+  };
   return { ...Object.fromEntries(passed), ...own };
 }
+
+/** AI apps that work for no chat, such as a sign-in, load no code either from where coworkers write. */
+const ownTemporaryFolder = (directory: string) => temporaryVariables(makeTemporaryFolder(directory, "mivo"));
 
 /** With these a coworker's shell would use the screen past the person's word, and go on after they stopped it. */
 const SCREEN_NAMES = ["DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY"];
