@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
+import { isCredentialName } from "../redaction/credential-names";
 import {
   connectorAddressTemplate,
-  isCredentialName,
   isPlainHttpsAddress,
   isRandomLookingSegment,
   redactedConnectorUrl,

@@ -1,40 +1,7 @@
 import { ENDPOINTS } from "../bridge/endpoints";
+import { isCredentialName } from "../redaction/credential-names";
 
 // Which parts of a connector's address, headers and arguments are secret, and how an address is shown.
-
-/** Where a name stands: in an address's query, in a header, or in a named option or field. */
-export type NamePlace = "query" | "header" | "named";
-
-const CREDENTIAL_WORDS: ReadonlySet<string> = new Set([
-  "apikey",
-  "cookie",
-  "credential",
-  "credentials",
-  "pass",
-  "passwd",
-  "password",
-  "pat",
-  "secret",
-  "token",
-]);
-
-const KEY_OF_A_CREDENTIAL =
-  /(?:^|[-_])(?:api|access|client|consumer|private|secret|service|session|signing)[-_]key$/;
-
-/** Whether a name says that its value is a secret, however the name is written: apiKey, X-API-Key, api_key. */
-export function isCredentialName(name: string, place: NamePlace): boolean {
-  const words = name
-    .replace(/([A-Z])(?=[A-Z][a-z])/g, "$1_")
-    .replace(/([a-z0-9])(?=[A-Z])/g, "$1_")
-    .toLowerCase();
-  const lastWord = words.slice(Math.max(words.lastIndexOf("-"), words.lastIndexOf("_")) + 1);
-  if (CREDENTIAL_WORDS.has(lastWord)) return true;
-  if (lastWord === "signature") return place !== "named";
-  if (lastWord === "key") {
-    return place === "header" || (place === "query" && words === "key") || KEY_OF_A_CREDENTIAL.test(words);
-  }
-  return words === "authorization" || words === "proxy-authorization";
-}
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 

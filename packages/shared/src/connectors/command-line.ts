@@ -1,4 +1,5 @@
-import { isCredentialName } from "./address";
+import { isCredentialName } from "../redaction/credential-names";
+import { isFlaggedSecret } from "../redaction/credential-policy";
 import type { ConnectorTransport } from "./store";
 
 type Command = Extract<ConnectorTransport, { readonly type: "stdio" }>;
@@ -44,11 +45,14 @@ export function credentialOption(
   // What refers to another variable is no secret.
   if (variable !== undefined && given !== "" && !given.startsWith("$"))
     return isCredentialName(variable, "named") ? { name: variable, length: 1 } : null;
-  const [, name, value] = /^--([^\s=]+)(?:=(.*))?$/s.exec(args[index] ?? "") ?? [];
-  if (name === undefined || !isCredentialName(name, "named")) return null;
-  if (value !== undefined) return { name, length: 1 };
+  const [, flag, name = "", value] =
+    /^((?:--|-(?=[a-z]$))([^\s=]+))(?:=(.*))?$/is.exec(args[index] ?? "") ?? [];
   const next = args[index + 1];
-  return next === undefined || OPTION.test(next) ? null : { name, length: 2 };
+  const length = value === undefined ? 2 : 1;
+  if (flag === undefined || (length === 2 && (next === undefined || OPTION.test(next)))) return null;
+  return isCredentialName(name, "named") || isFlaggedSecret(flag, value ?? next ?? "")
+    ? { name, length }
+    : null;
 }
 
 /** Whether a secret stands in a command, which every program on the computer can read. */

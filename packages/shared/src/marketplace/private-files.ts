@@ -1,3 +1,4 @@
+import { hasSecret } from "../redaction/secrets-in-text";
 import type { ExportFile } from "./export";
 import type { ItemKind } from "./items";
 
@@ -15,11 +16,6 @@ const PRIVATE_TEXT: readonly RegExp[] = [
   /(?<![a-z0-9])[a-z]:[\\/]/i,
   /\\\\[\w.-]+\\/,
   /(?:^|[\s"'`(=])\/(?:home|users|volumes|private|tmp|var|etc|opt|mnt|media|root|usr|srv|run|dev|proc|sys|library|applications|system)\//im,
-  // Private keys and access tokens.
-  /-----BEGIN [a-z0-9 ]*PRIVATE KEY/i,
-  /\b(?:sk-|ghp_|github_pat_)\w{16}/i,
-  // A key, token or password that gets a value, with its name in quotes or not.
-  /(?:api[ _-]?key|access[ _-]?token|password)["']?[ \t]*[:=][ \t]*(?:"[^"\r\n$]+"|'[^'\r\n]+'|(?!(?:none|null|undefined)(?![\w+/=-]))[\w+/=-]+(?=[ \t]*(?:$|[\r\n;,#}])))/im,
   // Sessions and groups of the Runtime.
   /\b(?:ses|grp)_[a-z0-9]/i,
 ];
@@ -35,4 +31,5 @@ export const isPrivateExportFile = (
   { path, text }: Pick<ExportFile, "path" | "text">,
   kind: ItemKind,
 ): boolean =>
-  isPrivateExportPath(path, kind) || (text !== null && PRIVATE_TEXT.some((pattern) => pattern.test(text)));
+  isPrivateExportPath(path, kind) ||
+  (text !== null && (PRIVATE_TEXT.some((pattern) => pattern.test(text)) || hasSecret(text)));

@@ -95,7 +95,7 @@ const CREDENTIAL_FLAG = new RegExp(
 );
 /** Flags that pass a secret to one program and something else to another. */
 const DOUBTFUL_FLAG = new RegExp(
-  String.raw`(?<![\w-])(?:--(?![\w-]{129})[\w-]*${DOUBTFUL_NAME}|-p)${FLAG_VALUE}`,
+  String.raw`(?<![\w-])(?:--(?![\w-]{129})[\w-]*${DOUBTFUL_NAME}|-[kp])${FLAG_VALUE}`,
   "gi",
 );
 const COLON = /\s*:/y;
@@ -111,10 +111,13 @@ export const scrubCredentialFlags = (text: string, marker: string): string =>
     ([flag], value) => (isFlaggedSecret(flag, value) ? flag + marker : undefined),
   );
 
-function isFlaggedSecret(flag: string, value: string): boolean {
+const SHORT_FLAGS: Readonly<Record<string, string>> = { "-k": "key", "-p": "pass" };
+
+/** Whether what follows such a flag is a secret. */
+export function isFlaggedSecret(flag: string, value: string): boolean {
   const [name = ""] = /^[\w-]+/.exec(flag) ?? [];
-  const isPassword = name.toLowerCase() === "-p" && !value.includes("/");
-  return isSecretBehind(isPassword ? "pass" : name, value);
+  const meant = SHORT_FLAGS[name.toLowerCase()];
+  return isSecretBehind(meant && !value.includes("/") ? meant : name, value);
 }
 
 function flagValueEnd(

@@ -18,6 +18,17 @@ it.each<[text: string, redacted: string]>([
   ['["--api-key","abcd1234","--token","--verbose"]', '["--api-key","[redacted]","--token","--verbose"]'],
   ["server --token --verbose", "server --token --verbose"],
   ["Error: Invalid token: expected string", "Error: Invalid token: expected string"],
+  [
+    "It broke: my password is Hedgehog77! The API key for mail is 8f3a9c2b",
+    "It broke: my password is [redacted] The API key for mail is [redacted]",
+  ],
+  ["Passordet mitt er pinnsvin, sier jeg", "Passordet mitt er [redacted] sier jeg"],
+  ["Minha senha é ouriço. My PIN is 4711", "Minha senha é [redacted] My PIN is [redacted]"],
+  ["I used password Hedgehog77! twice", "I used password [redacted] twice"],
+  [
+    "The password is not accepted, the token is missing",
+    "The password is not accepted, the token is missing",
+  ],
   ["redis://:s3cret@localhost:6379/0", "redis://[redacted]@localhost:6379/0"],
   ["Authorization: Basic YW5h\nAccept: */*", "Authorization: [redacted]\nAccept: */*"],
   ["GET /search?q=cats&page=2 200", "GET /search?q=[redacted]&page=[redacted] 200"],

@@ -7,7 +7,8 @@ import {
 } from "./credential-policy";
 import { scrubLabelledSecrets } from "./labelled-secrets";
 import { redactHome, redactUserFolders, replaceEmails } from "./personal-text";
-import { replaceAwsSecrets, replacePrivateKeys, replaceTokens } from "./secret-shapes";
+import { replaceSecretShapes } from "./secret-shapes";
+import { replaceToldSecrets } from "./told-secrets";
 import { AFTER_ESCAPE, bareEnd, matchEnd, quotedEnd, replaceValues } from "./value-end";
 
 // Free text of a report (logs, configuration, error output, messages) as it may leave the computer.
@@ -39,15 +40,16 @@ const BEARER = new RegExp(String.raw`(?:\b|${AFTER_ESCAPE})(Bearer)\s+[A-Za-z0-9
 const URL_USER_ON_LINE = /(?<=[a-z0-9+.-]:\/\/)[^\s/:@"'<>]*:[^\s/"'<>]*@/gi;
 const URL_USER = new RegExp(`(?<=[a-z0-9+.-]://)[^${BLANK}/:@"'<>]*:[^${BLANK}/"'<>]*@`, "gi");
 
+const markOf = (secret: string) => (secret.startsWith("-----") ? "[redacted private key]" : "[redacted]");
+
 export const RULES: readonly RedactionRule[] = [
   (text) => replaceRemembered(text, "[redacted]"),
   (text) => scrubCredentialFlags(text, "[redacted]"),
   (text) => scrubRelativeUrlQueries(text, "[redacted]"),
-  (text, isOneValue) => replaceAwsSecrets(text, "[redacted]", isOneValue),
-  (text) => replacePrivateKeys(text, "[redacted private key]"),
   (text, isOneValue) => text.replace(isOneValue ? HEADER : HEADER_ON_LINE, "$1[redacted]"),
   (text) => text.replace(BEARER, "$1 [redacted]"),
-  (text) => replaceTokens(text, "[redacted]"),
+  (text, isOneValue) => replaceSecretShapes(text, markOf, { isOneValue }),
+  (text) => replaceToldSecrets(text, markOf, false),
   (text, isOneValue) => text.replace(isOneValue ? URL_USER : URL_USER_ON_LINE, "[redacted]@"),
   (text) => scrubEnvironmentEntries(text, "[redacted]"),
   redactVariables,

@@ -1,5 +1,8 @@
 // Whether a text looks like a secret, where no name or known prefix says so.
 
+/** What comes in a secret's place. */
+export type Hide = (secret: string) => string;
+
 const PLAIN_WORDS = /^[\p{L}\p{M}]+(?:[ _-][\p{L}\p{M}]+)*$/u;
 export const PLAIN_PATH = /^(?:[a-z]:[\\/]|[/\\]|~[\\/]|\.{1,2}[\\/])/i;
 
@@ -45,24 +48,25 @@ const CHANGE = /[A-Za-z](?=\d)|\d(?=[A-Za-z])|[a-z](?=[A-Z](?![a-z]))/g;
 
 /**
  * Replaces what looks drawn at random: 20 characters or more behind a short prefix, or a longer word of small letters,
- * capital letters and digits. Plain digests and ids, versions and names of files are neither.
+ * capital letters and digits. Plain digests and ids, versions and names of files are neither. `onlySure`: without a prefix it
+ * may as well be a piece of a picture.
  */
-export const replaceRandomWords = (text: string, marker: string): string =>
+export const replaceRandomWords = (text: string, hide: Hide, onlySure: boolean): string =>
   text.replace(LONG_WORD, (word: string, at: number) => {
     // The letter of an escaped line break or tab belongs to the escape.
     const letter = text[at - 1] === "\\" && /^[nrt]/.test(word) ? word.slice(0, 1) : "";
     if (PROGRAM_FILE.test(word)) return word;
     const [ending = ""] = FILE_ENDING.exec(word) ?? [];
     const name = word.slice(letter.length, word.length - ending.length);
-    return isRandom(name) ? letter + marker + ending : word;
+    return isRandom(name, onlySure) ? letter + hide(name) + ending : word;
   });
 
-function isRandom(word: string): boolean {
+function isRandom(word: string, onlySure: boolean): boolean {
   if (READABLE.test(word)) return false;
   const rest = word.replace(UUID, "");
   const body = BEHIND_PREFIX.exec(rest)?.[1];
-  if (body !== undefined && isMixed(body, 17, 7)) return true;
-  return /[a-z]/.test(rest) && /[A-Z]/.test(rest) && isMixed(rest, 24, 5);
+  if (body !== undefined && (onlySure ? isMixed(body, 20, 4) : isMixed(body, 17, 7))) return true;
+  return !onlySure && /[a-z]/.test(rest) && /[A-Z]/.test(rest) && isMixed(rest, 24, 5);
 }
 
 /** Whether the parts that mix their characters are long enough together, and change at least once in `pace` of them. */

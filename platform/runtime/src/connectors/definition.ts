@@ -1,7 +1,8 @@
-import { isCredentialName, redactedConnectorUrl, urlSecrets } from "@mivo/shared/connectors/address";
+import { redactedConnectorUrl, urlSecrets } from "@mivo/shared/connectors/address";
 import { credentialOption } from "@mivo/shared/connectors/command-line";
-import { KEY_SCHEME, replaceSecrets } from "@mivo/shared/connectors/secrets-in-text";
 import type { ConnectorDefinition, ConnectorTransport } from "@mivo/shared/connectors/store";
+import { isCredentialName } from "@mivo/shared/redaction/credential-names";
+import { KEY_SCHEME, replaceSecrets } from "@mivo/shared/redaction/secrets-in-text";
 
 /** Stands in a definition where a saved key belongs. */
 const REFERENCE = /\$\{([A-Za-z_][A-Za-z0-9_]*)\}/g;
@@ -52,7 +53,7 @@ export const showsKey = (args: readonly string[]): boolean =>
 
 /** A text with references in place of the secrets in it. */
 function hideSecrets(text: string, keep: (secret: string) => string): string {
-  if (redactedConnectorUrl(text) === null) return replaceSecrets(text, keep);
+  if (redactedConnectorUrl(text) === null) return replaceSecrets(text, "setting", keep);
   const secrets = [...new Set(urlSecrets(new URL(text)))];
   // One that is written in another way, with escapes, cannot be cut out.
   if (!secrets.every((secret) => text.includes(secret))) return keep(text);

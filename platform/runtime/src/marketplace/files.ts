@@ -16,7 +16,7 @@ import {
 } from "@mivo/shared/marketplace/package";
 import { isPrivateExportPath } from "@mivo/shared/marketplace/private-files";
 import type { TarFile } from "@mivo/shared/values/tar";
-import { decodeUtf8 } from "@mivo/shared/values/utf8";
+import { decodeText } from "@mivo/shared/values/text-bytes";
 import { isLicence, MIT_LICENCE } from "./licence";
 
 /** What AI apps read by themselves in the folder they work in: settings that may start programs. */
@@ -26,13 +26,10 @@ const APP_SETTINGS = /^(?:\..*|opencode\.jsonc?)$/i;
 export const staysHere = (path: string, kind: ItemKind): boolean =>
   isPrivateExportPath(path, kind) || path.split("/").some((segment) => APP_SETTINGS.test(segment));
 
+/** Also of a file that an older program has saved: what cannot be read may hold keys. */
 function textOf(content: Uint8Array): string | null {
-  try {
-    const text = decodeUtf8(content);
-    return text.includes("\0") ? null : text;
-  } catch {
-    return null;
-  }
+  const text = decodeText(content);
+  return text.includes("\0") ? null : text;
 }
 
 export const toExportFile = ({ path, content }: TarFile): ExportFile => ({

@@ -248,6 +248,12 @@ describe("publishing", () => {
 
   it.each<[string, string, Files, object]>([
     ["a password", "notes.md", { "notes.md": "password: hunter2" }, { error: "excluded_content" }],
+    [
+      "one that an older program has saved",
+      "a.txt",
+      { "a.txt": "password: hunter2".replaceAll(/./g, "$&\0") },
+      { error: "excluded_content" },
+    ],
     ["a path of this computer", "a.py", { "a.py": "open('/home/ada/x')" }, { error: "excluded_content" }],
     ["a file that is too large", "a.bin", { "a.bin": "x".repeat(1_048_577) }, { error: "value_too_large" }],
   ])("does not publish %s", async (_what, path, files, failure) => {
