@@ -1,5 +1,6 @@
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { FenceLack } from "@mivo/shared/runtime/protocol/harness";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { Database } from "better-sqlite3";
 import type { MachinePolicy } from "./account/machine-policy";
@@ -68,7 +69,7 @@ export interface RuntimeContext {
   /** Everything of Mivo's own lies in it: the application's folder where this Runtime is part of one. */
   readonly ownFolder: string;
   /** Whether limits on whole folders cannot be held here where bubblewrap would do it. */
-  lacksFence(): Promise<boolean>;
+  lacksFence(): Promise<FenceLack | null>;
   /**
    * The words before the command of a program that works for no coworker: an AI app that is only asked about itself, and may be
    * anything of that name, or what installs a connector. `writes`: a folder below `connectors` that it fills.

@@ -3,7 +3,7 @@ import type { HardLimit } from "@mivo/shared/records/hard-limit";
 import { type ReactNode, useMemo, useRef, useState } from "react";
 import { featureOff } from "../device/bridge";
 import { type I18n, useI18n } from "../i18n/use-i18n";
-import { useLacksFence } from "../stores/harnesses";
+import { useFenceLack } from "../stores/harnesses";
 import { useCoworkers, useHardLimits } from "../stores/records";
 import { Button } from "../ui/button";
 import { ConfirmDialog } from "../ui/dialog";
@@ -74,7 +74,7 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
   const isReadOnly = useReadOnly();
   const canChange = !featureOff("hardLimits") && !isReadOnly;
   const edited = useEditedLimit();
-  const lacksFence = useLacksFence();
+  const fenceLack = useFenceLack();
   const limits = useHardLimits().filter(
     ({ value }) => value.coworker_id === owner.coworker_id && value.project_id === owner.project_id,
   );
@@ -108,8 +108,10 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
         )}
       </div>
       {isAdding && <LimitEditor id={newLimit} initial="" onSave={add} />}
-      {limits.length > 0 && lacksFence && (
-        <p className="text-pretty text-secondary text-small">{text("limits.noFence")}</p>
+      {limits.length > 0 && fenceLack !== null && (
+        <p className="text-pretty text-secondary text-small">
+          {text(fenceLack === "missing" ? "limits.noFence" : "limits.refusedFence")}
+        </p>
       )}
       {limits.length > 0 ? (
         <ul className={LIST_CARD_CLASSES}>

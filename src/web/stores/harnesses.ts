@@ -1,5 +1,5 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import type { Harness } from "@mivo/shared/runtime/protocol/harness";
+import type { FenceLack, Harness } from "@mivo/shared/runtime/protocol/harness";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { waitUntil } from "@mivo/shared/values/wait-until";
 import { useStore } from "../hooks/use-store";
@@ -21,8 +21,8 @@ const harnessStore = createExternalStore(NOT_LOADED);
 /** By id: the last description that knew whether the app is installed. */
 const installedHarnessesStore = createExternalStore<ReadonlyMap<string, Harness>>(new Map());
 const discoveryDelayedStore = createExternalStore(false);
-/** The computer lacks what would keep the folders of limits from every program. */
-const lacksFenceStore = createExternalStore(false);
+/** What the computer lacks to keep the folders of limits from every program. */
+const fenceLackStore = createExternalStore<FenceLack | null>(null);
 
 /** Until then, whoever must know the AI apps waits for their list. */
 let harnessRetryAt: number | null = null;
@@ -85,16 +85,16 @@ export function useDiscoveryDelayed(): boolean {
   return useStore(discoveryDelayedStore);
 }
 
-export function setLacksFence(lacks: boolean): void {
-  if (lacks !== lacksFenceStore.getSnapshot()) lacksFenceStore.set(lacks);
+export function setFenceLack(lack: FenceLack | null): void {
+  if (lack !== fenceLackStore.getSnapshot()) fenceLackStore.set(lack);
 }
 
-export function useLacksFence(): boolean {
-  return useStore(lacksFenceStore);
+export function useFenceLack(): FenceLack | null {
+  return useStore(fenceLackStore);
 }
 
 export function resetHarnesses(): void {
-  setLacksFence(false);
+  setFenceLack(null);
   setDiscoveryDelayed(false);
   harnessStore.set(NOT_LOADED);
   harnessRetryAt = null;

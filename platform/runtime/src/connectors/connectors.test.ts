@@ -285,3 +285,14 @@ it("keeps an address with a key to itself, and what another account has added", 
   expect(await ask("remove", { account_version: 3, id, if_version: 2 })).toEqual({ deleted: true });
   expect(secrets()).toBe(before - 1);
 });
+
+it("seals a key that an earlier version has stored in clear text", async () => {
+  const { records } = daemon.context;
+  const transport = { type: "stdio", command: "mail", args: ["-k", "8f3a9c2b7d6e"] } as const;
+  const value = { definition: { name: "Mail", transport }, keys: {}, address: null };
+  records.put('_connectors ["o","u"]', "mail", value);
+  const { entries } = await ask<{ entries: readonly ConnectorEntry[] }>("list");
+  const args = ["-k", saved("CONNECTOR_KEY_1")];
+  expect(entries.at(-1)).toMatchObject({ id: "mail", definition: { transport: { ...transport, args } } });
+  expect(JSON.stringify(records.get('_connectors ["o","u"]', "mail"))).not.toContain("8f3a9c2b7d6e");
+});

@@ -115,7 +115,14 @@ export function createSavedConnectors({ directory, records }: Pick<RuntimeContex
     save,
     /** In the order in which they were added. */
     list: (owner: RecordOwner, page: { readonly limit: number; readonly after?: string | undefined }) =>
-      records.list(collectionOf(owner), page).map(read),
+      records
+        .list(collectionOf(owner), page)
+        .map(read)
+        .map((connector) => {
+          // An earlier version took it for no key.
+          const showsKey = Object.keys(separateSecrets(connector.definition).keys).length > 0;
+          return showsKey ? save(owner, connector.definition, { before: connector }) : connector;
+        }),
     remove(owner: RecordOwner, connector: SavedConnector, if_version: number): void {
       records.remove(collectionOf(owner), connector.id, { if_version });
       for (const reference of referencesOf(connector)) removeSecret(directory, reference);

@@ -1,6 +1,6 @@
 import { mkdirSync, realpathSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { FENCE_START, findFenceObstacle } from "@mivo/node/fence";
+import { FENCE_START, type FenceObstacle, findFenceObstacle } from "@mivo/node/fence";
 import { repositoriesAround } from "../folders/repository";
 import { keptFor, variablesAgainst } from "../folders/repository-settings";
 import { isWithin } from "../folders/work-folders";
@@ -94,20 +94,19 @@ function tryFence(words: readonly string[]): Promise<ProgramEnd | null> {
   return runToEnd(program, [...start, ...words, "--", "true"], options);
 }
 
-async function findFence(missing: Fenced["missing"]): Promise<boolean> {
-  if (process.platform !== "linux") return false;
-  const obstacle = await findFenceObstacle();
-  if (obstacle !== null) missing(obstacle);
-  return obstacle === null;
+let obstacle: Promise<FenceObstacle | null> | undefined;
+
+/** What this computer lacks for a fence. Asked once: it does not change while this runs. */
+export async function lackOfFence(missing: Fenced["missing"]): Promise<FenceObstacle["kind"] | null> {
+  obstacle ??= findFenceObstacle().then((found) => {
+    if (found) missing(found.reason);
+    return found;
+  });
+  return (await obstacle)?.kind ?? null;
 }
 
-let works: Promise<boolean> | undefined;
-
-/** Asked once: it does not change while this runs. */
-export function canFence(missing: Fenced["missing"]): Promise<boolean> {
-  works ??= findFence(missing);
-  return works;
-}
+export const canFence = async (missing: Fenced["missing"]): Promise<boolean> =>
+  process.platform === "linux" && (await lackOfFence(missing)) === null;
 
 const triedHomes = new Map<string, Promise<boolean>>();
 

@@ -5,7 +5,7 @@ import type { RuntimeContext } from "../context";
 import { isFolder, isRealFolder, makeCoworkerFolder } from "../folders/own-folders";
 import { isWithin } from "../folders/work-folders";
 import { AI_APPS } from "../harness/apps";
-import { canFence, type Fence, makeFence, makeFenceForLooks, NO_FENCE } from "../harness/fence";
+import { canFence, type Fence, lackOfFence, makeFence, makeFenceForLooks, NO_FENCE } from "../harness/fence";
 import type { Held } from "../harness/stand-ins";
 import { type FencedFolder, foldersToFence } from "../permissions/fenced-folders";
 import { apartConversations, fencedHome } from "../permissions/fenced-home";
@@ -55,8 +55,8 @@ const surroundings = ({ directory: runtimeFolder, ownFolder, environment, log }:
 });
 
 /** Elsewhere than on Linux nobody could do anything about it. */
-export const lacksFence = async (context: Context): Promise<boolean> =>
-  process.platform === "linux" && !(await canFence(surroundings(context).missing));
+export const lacksFence = async (context: Context) =>
+  process.platform === "linux" ? lackOfFence(surroundings(context).missing) : null;
 
 /** Where a coworker may write: in the folders of their session and in their own. */
 function worksOf(directory: string, place: WorkPlace | null, folders: readonly string[]): readonly string[] {

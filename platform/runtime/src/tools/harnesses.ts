@@ -11,8 +11,8 @@ export const harnessHandlers = serveTools(harnessTools, {
         app_membership && app_scope !== undefined
           ? found.map((one) => context.membership.describe(app_scope, one))
           : found;
-      const lacksFence = await context.lacksFence();
-      return { harnesses, app_api: context.appApi, ...(lacksFence && { lacks_fence: true as const }) };
+      const lacks_fence = await context.lacksFence();
+      return { harnesses, app_api: context.appApi, ...(lacks_fence && { lacks_fence }) };
     },
   },
   list_supported_models: {

@@ -7,7 +7,7 @@ import type { ToolArgumentsOf } from "@mivo/shared/runtime/protocol/tools/define
 import { harnessTools } from "@mivo/shared/runtime/protocol/tools/harnesses";
 import { z } from "zod";
 import { getAppApi, isCurrentAppApi } from "../../stores/connection";
-import { setHarnesses, setHarnessRetryAt, setLacksFence } from "../../stores/harnesses";
+import { setFenceLack, setHarnesses, setHarnessRetryAt } from "../../stores/harnesses";
 import { settleEngineRemovals } from "./removals";
 
 type ListArguments = ToolArgumentsOf<typeof harnessTools.list_harnesses>;
@@ -46,8 +46,8 @@ export async function listHarnesses(
     const options = signal ? { signal } : {};
     const answer = await tools.call(harnessTools.list_harnesses, named, options);
     if (!answer.ok) return answer;
-    const { harnesses, app_api = 0, lacks_fence = false } = answer.data;
-    setLacksFence(lacks_fence);
+    const { harnesses, app_api = 0, lacks_fence = null } = answer.data;
+    setFenceLack(lacks_fence);
     settle(harnesses);
     return { ok: true, data: { harnesses, appApi: app_api } } as const;
   };

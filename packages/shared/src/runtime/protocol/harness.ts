@@ -98,13 +98,16 @@ export const HarnessSchema = z.strictObject({
 });
 export type Harness = z.infer<typeof HarnessSchema>;
 
+export const FenceLackSchema = z.enum(["missing", "refused"]);
+export type FenceLack = z.infer<typeof FenceLackSchema>;
+
 /** `list_harnesses` */
 export const ListHarnessesOutputSchema = z.object({
   harnesses: z.array(HarnessSchema),
   /** The Runtime's app API level. */
   app_api: z.int().min(1).optional(),
-  /** This computer could keep whole folders from programs, and lacks what it takes. */
-  lacks_fence: z.literal(true).optional(),
+  /** Why this computer cannot keep whole folders from programs: what it takes is missing, or the system refuses it. */
+  lacks_fence: FenceLackSchema.optional(),
 });
 
 /** How strong a model is. */

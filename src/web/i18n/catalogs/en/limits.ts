@@ -23,6 +23,8 @@ export const EN_LIMITS = {
   "limits.compile.composerFailed": "Try again to get this chat’s limits ready",
   "limits.noFence":
     "Mivo can’t keep the programs that teammates start out of whole folders, so it asks you about them more often. To be asked less, install “bubblewrap” and start Mivo again.",
+  "limits.refusedFence":
+    "Mivo can’t keep the programs that teammates start out of whole folders, so it asks you about them more often. “bubblewrap” could do that, but this system stops it. To be asked less, have the system allow it “user namespaces” (on Ubuntu with the AppArmor profile “bwrap-userns-restrict”) and start Mivo again.",
   "limits.coworker.body":
     "Things {agent} may never do, or only after asking you. Mivo enforces what it can check; your teammate is told the rest.",
   "limits.coworker.emptyTitle": "No limits yet",

@@ -27,6 +27,8 @@ export const NB_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.compile.composerFailed": "Prøv igjen for å gjøre grensene for denne samtalen klare",
   "limits.noFence":
     "Mivo kan ikke holde hele mapper unna programmene som teamkollegene starter på denne datamaskinen, så du blir spurt om flere av dem. Installer «bubblewrap» og start Mivo på nytt for å bli spurt sjeldnere.",
+  "limits.refusedFence":
+    "Mivo kan ikke holde hele mapper unna programmene som teamkollegene starter på denne datamaskinen, så du blir spurt om flere av dem. «bubblewrap» kunne gjort det, men systemet stopper det. La systemet gi det «user namespaces» (på Ubuntu med AppArmor-profilen «bwrap-userns-restrict») og start Mivo på nytt for å bli spurt sjeldnere.",
   "limits.coworker.body":
     "Det {agent} aldri får gjøre, eller bare får gjøre etter å ha spurt deg. Mivo håndhever det den kan kontrollere. Resten får teamkollegaen beskjed om.",
   "limits.coworker.emptyTitle": "Ingen grenser ennå",

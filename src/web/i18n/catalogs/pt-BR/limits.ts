@@ -27,6 +27,8 @@ export const PT_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.compile.composerFailed": "Tente novamente para preparar os limites desta conversa",
   "limits.noFence":
     "O Mivo não consegue manter pastas inteiras fora do alcance dos programas que os colegas de equipe iniciam neste computador e, por isso, pergunta sobre mais deles. Para receber menos perguntas, instale o “bubblewrap” e inicie o Mivo de novo.",
+  "limits.refusedFence":
+    "O Mivo não consegue manter pastas inteiras fora do alcance dos programas que os colegas de equipe iniciam neste computador e, por isso, pergunta sobre mais deles. O “bubblewrap” poderia fazer isso, mas o sistema o impede. Para receber menos perguntas, permita a ele “user namespaces” no sistema (no Ubuntu, com o perfil “bwrap-userns-restrict” do AppArmor) e inicie o Mivo de novo.",
   "limits.coworker.body":
     "O que {agent} nunca pode fazer, ou só depois de perguntar a você. O Mivo faz valer o que consegue verificar; o resto é dito ao colega de equipe.",
   "limits.coworker.emptyTitle": "Ainda não há limites",
