@@ -76,7 +76,8 @@ let showSeen: (seen: Seen) => void = () => {};
 function Marker() {
   const [[lastRead, lastActivity, chat = "c"], setSeen] = useState<Seen>([1, 5]);
   showSeen = setSeen;
-  useReadMark(chat, lastRead, lastActivity, (_id, seenAt) => marks.push(seenAt));
+  const read = lastRead === null ? null : { at: lastRead };
+  useReadMark(chat, read, { at: lastActivity }, (_id, seen) => marks.push(seen?.at ?? 0));
   return null;
 }
 

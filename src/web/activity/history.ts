@@ -88,7 +88,7 @@ const progressOf = (activeId: string, status: SessionStatus | undefined, state: 
   state,
   unexplained: state === "failed" && getSessionEvents(activeId).length === 0,
   pending: waitsForPerson(status),
-  lastEventAt: latest(status?.last_event_at, digestOf(activeId, getSessionEvents(activeId)).lastAt),
+  lastEventAt: latest(status?.last_event_at, digestOf(activeId, getSessionEvents(activeId)).last?.at),
   lastError: lastErrorOf(activeId),
   unfinished: status?.unfinished,
 });

@@ -159,7 +159,7 @@ it("keeps the threads of a project up to date, and out of a chat's way what a te
     needsYouCount: 1,
     badge: { key: "status.needsYou" },
     unread: true,
-    at: 2000,
+    latest: { at: 2000 },
     participants: [{ name: "Ana" }, { name: "Ben" }],
   });
   appendSessionEvents(OTHER, eventsOf([text("On it"), ask(1), done]));
@@ -167,7 +167,7 @@ it("keeps the threads of a project up to date, and out of a chat's way what a te
   expect(threadRow()).toMatchObject({
     needsYou: false,
     preview: "On it",
-    at: 3000,
+    latest: { at: 3000 },
     badge: { key: "status.working" },
   });
 

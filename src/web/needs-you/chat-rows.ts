@@ -1,6 +1,8 @@
+import { readUpTo } from "@mivo/shared/records/read-mark";
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
-import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isLater, type Moment } from "@mivo/shared/runtime/protocol/events";
+import { lastMoment, type SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isRestartMessage } from "@mivo/shared/runtime/session-work";
 import { folderLabel } from "../coworkers/folder-label";
 import type { I18n } from "../i18n/use-i18n";
@@ -10,7 +12,7 @@ import type { EventLog } from "../stores/event-log";
 import { failureNoticeKey, sessionStatusDescriptor } from "../stores/session-status";
 import { chatSchedule, scheduleWithNextRun } from "../tasks/schedule-text";
 import type { ChatRecordRow, ChatRow } from "./chat-tree";
-import { digestOf, isNews, isSilentAt } from "./session-digest";
+import { digestOf, isNews, isSilentAt, latestOf } from "./session-digest";
 
 export interface ChatRowSources {
   readonly i18n: I18n;
@@ -61,13 +63,14 @@ const NO_SESSIONS: readonly string[] = [];
 
 export function chatNews({ id, value }: ChatViewRow, sources: ChatNewsSources): ChatNews {
   const { statusOf, logOf, failedReads, watched } = sources;
-  const { last_read_at: readAt, active_session_id: activeId, session_ids, archived, project_id } = value;
+  const { active_session_id: activeId, session_ids, archived, project_id } = value;
+  const read = readUpTo(value);
   const isPersonal = project_id === null;
-  const isNew = (at: number | null) => readAt !== undefined && at !== null && at > readAt;
+  const isNew = (moment: Moment | null) => read !== null && moment !== null && isLater(moment, read);
   const unreadSessionIds = isPersonal
     ? session_ids.filter((sessionId) => {
         const status = statusOf(sessionId);
-        return status !== undefined && isNew(status.last_event_at) && isOpenSessionState(status.state);
+        return status !== undefined && isNew(lastMoment(status)) && isOpenSessionState(status.state);
       })
     : NO_SESSIONS;
   const status = statusOf(activeId);
@@ -78,7 +81,7 @@ export function chatNews({ id, value }: ChatViewRow, sources: ChatNewsSources): 
   const badge =
     status && sessionStatusDescriptor(status.state, false, archived, byRestart, status.unfinished);
   return {
-    unread: isPersonal && watched !== id && isNew(personalChatLastActivity(value, sources)),
+    unread: isPersonal && watched !== id && isNew(latestNews(value, sources)),
     unreadSessionIds: unreadSessionIds.length > 0 ? unreadSessionIds : NO_SESSIONS,
     badge: badge && !isBeingRead ? badge : null,
     failure,
@@ -86,16 +89,16 @@ export function chatNews({ id, value }: ChatViewRow, sources: ChatNewsSources): 
 }
 
 /** When something last happened that the person did not do themselves; null for a chat of a project. */
-export function personalChatLastActivity(
+function latestNews(
   { project_id, session_ids }: Pick<ChatViewRow["value"], "project_id" | "session_ids">,
   { statusOf, logOf }: Pick<ChatNewsSources, "statusOf" | "logOf">,
-): number | null {
+): Moment | null {
   if (project_id !== null) return null;
-  const times = session_ids.flatMap((sessionId) => {
+  const moments = session_ids.flatMap((sessionId) => {
     const log = logOf(sessionId);
-    const toldAt = statusOf(sessionId)?.last_event_at ?? null;
-    const isNewsOfStatus = toldAt !== null && !isSilentAt(log, toldAt, isNews);
-    return [digestOf(sessionId, log).newsAt ?? 0, isNewsOfStatus ? toldAt : 0];
+    const status = statusOf(sessionId);
+    const told = status ? lastMoment(status) : null;
+    return [digestOf(sessionId, log).news, told && !isSilentAt(log, told, isNews) ? told : null];
   });
-  return Math.max(0, ...times) || null;
+  return latestOf(moments);
 }

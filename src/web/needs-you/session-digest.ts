@@ -1,4 +1,4 @@
-import { fullToolInput, type SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { fullToolInput, isLater, type Moment, type SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { authorOf, isInstruction, type MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import { wordsOf } from "@mivo/shared/runtime/protocol/message-words";
 import { isHelperTool, toolDescription } from "@mivo/shared/tools/classify";
@@ -9,12 +9,12 @@ import { isTurnEnd } from "../stores/turn-ends";
 
 /** What lists of chats tell of a session's events. */
 export interface SessionDigest {
-  readonly lastAt: number | null;
+  readonly last: Moment | null;
   /** When the last event came that is news to whoever reads the chat. */
-  readonly newsAt: number | null;
+  readonly news: Moment | null;
   /** The same for whoever reads the thread. The session's first message counts by itself. */
-  readonly threadNewsAt: number | null;
-  readonly firstMessage: { readonly author: MessageAuthor; readonly at: number } | null;
+  readonly threadNews: Moment | null;
+  readonly firstMessage: (Moment & { readonly author: MessageAuthor }) | null;
   readonly lastSaid: Said | null;
   /** When a turn was last done or interrupted. */
   readonly endedAt: number | null;
@@ -25,10 +25,8 @@ export interface SessionDigest {
   readonly helperCalls: ReadonlyMap<string, HelperCall>;
 }
 
-export interface Said {
+export interface Said extends Moment {
   readonly text: string;
-  readonly at: number;
-  readonly seq: number;
 }
 
 interface HelperCall {
@@ -39,9 +37,9 @@ interface HelperCall {
 const NO_CALLS: SessionDigest["helperCalls"] = new Map();
 
 const EMPTY_DIGEST: SessionDigest = {
-  lastAt: null,
-  newsAt: null,
-  threadNewsAt: null,
+  last: null,
+  news: null,
+  threadNews: null,
   firstMessage: null,
   lastSaid: null,
   endedAt: null,
@@ -62,17 +60,17 @@ const HELPER_TOOL_NAMES: ReadonlySet<string> = new Set(
 );
 
 function withEvent(digest: SessionDigest, event: SessionEvent): SessionDigest {
-  const { at, seq } = event;
-  const latest = (time: number | null) => Math.max(time ?? 0, at);
+  const { at, place } = event;
+  const moment: Moment = { at, place };
   const isFirstMessage = event.type === "user_message" && digest.firstMessage === null;
   return {
-    lastAt: latest(digest.lastAt),
-    newsAt: isNews(event) ? latest(digest.newsAt) : digest.newsAt,
-    threadNewsAt: isRelayed(event) || isFirstMessage ? digest.threadNewsAt : latest(digest.threadNewsAt),
-    firstMessage: isFirstMessage ? { author: authorOf(event.payload), at } : digest.firstMessage,
+    last: moment,
+    news: isNews(event) ? moment : digest.news,
+    threadNews: isRelayed(event) || isFirstMessage ? digest.threadNews : moment,
+    firstMessage: isFirstMessage ? { ...moment, author: authorOf(event.payload) } : digest.firstMessage,
     lastSaid:
       event.type === "text" || (event.type === "user_message" && !isInstruction(event.payload))
-        ? { text: wordsOf(event.payload), at, seq }
+        ? { ...moment, text: wordsOf(event.payload) }
         : digest.lastSaid,
     endedAt: event.type === "done" || event.type === "interrupted" ? at : digest.endedAt,
     lastError: event.type === "error" ? event.payload.message : digest.lastError,
@@ -113,6 +111,19 @@ export const helpersWithin = (
 ): readonly (readonly [callId: string, call: HelperCall])[] =>
   [...helperCalls].filter(([, { tool }]) => isHelperTool(harness, tool));
 
-/** Whether an event that tells nothing new came at that very time. */
-export const isSilentAt = (log: EventLog, at: number, tells: (event: SessionEvent) => boolean): boolean =>
-  log.findLast((event) => event.at < at || (event.at === at && !tells(event)))?.at === at;
+/** Whether an event that tells nothing new came at that very moment. */
+export function isSilentAt(log: EventLog, moment: Moment, tells: (event: SessionEvent) => boolean): boolean {
+  const found = log.findLast(
+    (event) => isLater(moment, event) || (isSameMoment(moment, event) && !tells(event)),
+  );
+  return found !== undefined && isSameMoment(moment, found);
+}
+
+export const isSameMoment = (one: Moment, other: Moment): boolean =>
+  !isLater(one, other) && !isLater(other, one);
+
+export const latestOf = (moments: readonly (Moment | null)[]): Moment | null =>
+  moments.reduce(
+    (latest, moment) => (latest && !(moment && isLater(moment, latest)) ? latest : moment),
+    null,
+  );

@@ -9,6 +9,7 @@ interface Moment {
   readonly steps?: readonly Step[];
   readonly status?: Partial<SessionStatus>;
   readonly readAt?: number;
+  readonly readPlace?: number;
   readonly started?: boolean;
   readonly watched?: boolean;
 }
@@ -16,10 +17,17 @@ interface Moment {
 let sessions = 0;
 
 /** The row of a thread with one chat; its events come a second apart. */
-function rowAt({ steps = [], status: told, readAt = 0, started = false, watched = false }: Moment) {
+function rowAt({
+  steps = [],
+  status: told,
+  readAt = 0,
+  readPlace,
+  started = false,
+  watched = false,
+}: Moment) {
   sessions += 1;
   const id = `session-${sessions}`;
-  const { value } = thread("t", "shop", "ana", { last_read_at: readAt });
+  const { value } = thread("t", "shop", "ana", { last_read_at: readAt, last_read_place: readPlace });
   const asked = { started_by_message_id: `msg_${uuid(1)}`, first_message: "Could you look?" };
   const log = mergeEvents(EMPTY_LOG, eventsOf(steps)).log;
   return buildThreadRow(
@@ -52,6 +60,11 @@ it.each<[name: string, moment: Moment, unread: boolean]>([
   ["an answer that was read", { steps: [text("Done")], readAt: 1000 }, false],
   ["an answer that is being read", { steps: [text("Done")], watched: true }, false],
   ["an answer of which only the status tells", { status: { last_event_at: 5000 } }, true],
+  [
+    "an answer that came after the clock was put back",
+    { status: { last_event_at: 5000, last_place: 8 }, readAt: 9000, readPlace: 7 },
+    true,
+  ],
   ["a message that shows where it was written", { steps: [relayed], status: { last_event_at: 1000 } }, false],
   [
     "the message of a teammate that started the chat",
@@ -81,5 +94,8 @@ it.each<[name: string, moment: Moment, badge: string | null]>([
 it("shows what was said last, without what the application added", () => {
   const words =
     "Look\n\n<shared_documents>\nI am sharing these documents with you:\n- /a.pdf\n</shared_documents>";
-  expect(rowAt({ steps: [text("Hello"), said(words), done] })).toMatchObject({ preview: "Look", at: 3000 });
+  expect(rowAt({ steps: [text("Hello"), said(words), done] })).toMatchObject({
+    preview: "Look",
+    latest: { at: 3000 },
+  });
 });

@@ -1,13 +1,15 @@
+import { readUpTo } from "@mivo/shared/records/read-mark";
 import type { Thread } from "@mivo/shared/records/thread";
 import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { isLater, type Moment } from "@mivo/shared/runtime/protocol/events";
 import { wordsOf } from "@mivo/shared/runtime/protocol/message-words";
-import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { lastMoment, type SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork, isRestartMessage } from "@mivo/shared/runtime/session-work";
 import { shownChatTitle } from "../stores/chat-title";
 import type { ChatViewRow } from "../stores/chats-view";
 import type { EventLog } from "../stores/event-log";
 import { type StatusDescriptor, sessionStatusDescriptor } from "../stores/session-status";
-import { digestOf, isRelayed, isSilentAt, type Said } from "./session-digest";
+import { digestOf, isRelayed, isSameMoment, isSilentAt, latestOf, type Said } from "./session-digest";
 
 /** A thread as lists show it. */
 export interface ThreadRow {
@@ -25,7 +27,7 @@ export interface ThreadRow {
   readonly needsYou: boolean;
   readonly needsYouCount: number;
   /** When something last happened. */
-  readonly at: number | null;
+  readonly latest: Moment | null;
   readonly preview: string;
   readonly badge: StatusDescriptor | null;
 }
@@ -69,8 +71,10 @@ export function buildThreadRow(thread: ThreadParts, sources: ThreadSources): Thr
   const participants = new Set([value.lead_coworker_id, ...chats.map((chat) => chat.value.coworker_id)]);
   const sessions = sessionIds.map((sessionId) => sessionNews(sessionId, thread, sources));
   const needsYouCount = sessionIds.reduce((sum, sessionId) => sum + sources.waitingIn(sessionId), 0);
-  const saidLast = sessions.reduce<Said | null>((last, { said }) => laterSaid(last, said), null);
-  const at = Math.max(0, ...sessions.map((session) => session.at));
+  const saidLast = sessions.reduce<Said | null>(
+    (last, { said }) => (last && !(said && isLater(said, last)) ? last : said),
+    null,
+  );
   return {
     id,
     title: shownChatTitle(value.title),
@@ -82,7 +86,7 @@ export function buildThreadRow(thread: ThreadParts, sources: ThreadSources): Thr
     unreadSessionIds: sessions.filter(({ unreadAndOpen }) => unreadAndOpen).map(({ sessionId }) => sessionId),
     needsYou: needsYouCount > 0,
     needsYouCount,
-    at: at || null,
+    latest: latestOf(sessions.map(({ latest }) => latest)),
     preview: saidLast?.text ?? wordsOf({ text: leadChat?.value.first_message ?? "" }),
     badge: threadBadge(thread, leadChat?.value.active_session_id, needsYouCount > 0, sources),
   };
@@ -90,7 +94,7 @@ export function buildThreadRow(thread: ThreadParts, sources: ThreadSources): Thr
 
 interface SessionNews {
   readonly sessionId: string;
-  readonly at: number;
+  readonly latest: Moment | null;
   readonly said: Said | null;
   readonly unread: boolean;
   readonly unreadAndOpen: boolean;
@@ -108,27 +112,20 @@ function sessionNews(
   const chat = chats.find((each) => each.id === sessionId)?.value;
   // A teammate's message started the chat, and the thread shows that message where it was written.
   const isStart = Boolean(chat?.started_by_message_id) && firstMessage?.author === "coworker";
-  const isNew = (at: number | null) =>
-    at !== null && (value.last_read_at === null || at > value.last_read_at);
-  const statusAt = status?.last_event_at ?? null;
+  const read = readUpTo(value);
+  const isNew = (moment: Moment | null) => moment !== null && (read === null || isLater(moment, read));
+  const told = status ? lastMoment(status) : null;
   const isSilent =
-    statusAt !== null &&
-    ((isStart && firstMessage?.at === statusAt) || isSilentAt(log, statusAt, (event) => !isRelayed(event)));
+    told !== null &&
+    ((isStart && firstMessage !== null && isSameMoment(firstMessage, told)) ||
+      isSilentAt(log, told, (event) => !isRelayed(event)));
   return {
     sessionId,
-    at: Math.max(statusAt ?? 0, digest.lastAt ?? 0),
+    latest: latestOf([told, digest.last]),
     said: digest.lastSaid,
-    unread:
-      isNew(digest.threadNewsAt) ||
-      (!isStart && isNew(firstMessage?.at ?? null)) ||
-      (isNew(statusAt) && !isSilent),
-    unreadAndOpen: status !== undefined && isNew(statusAt) && isOpenSessionState(status.state),
+    unread: isNew(digest.threadNews) || (!isStart && isNew(firstMessage)) || (isNew(told) && !isSilent),
+    unreadAndOpen: status !== undefined && isNew(told) && isOpenSessionState(status.state),
   };
-}
-
-function laterSaid(one: Said | null, other: Said | null): Said | null {
-  if (!one || !other) return one ?? other;
-  return (other.at - one.at || other.seq - one.seq) > 0 ? other : one;
 }
 
 function threadBadge(
@@ -154,4 +151,6 @@ function threadBadge(
 
 /** The latest activity first. */
 export const byActivity = (rows: readonly ThreadRow[]): readonly ThreadRow[] =>
-  rows.toSorted((a, b) => (b.at ?? 0) - (a.at ?? 0));
+  rows.toSorted(({ latest: a }, { latest: b }) =>
+    a && b ? Number(isLater(b, a)) - Number(isLater(a, b)) : Number(b !== null) - Number(a !== null),
+  );

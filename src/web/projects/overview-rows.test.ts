@@ -7,7 +7,7 @@ const projects = names.map((name) => ({
   value: { name, folder: `/home/${name}`, ...(name === "Shop" && { lead_coworker_id: "gone" }) },
 }));
 const thread = (at: number, tone: string, other: object = {}) => ({
-  at,
+  latest: { at },
   badge: { tone },
   archived: false,
   needsYou: tone === "needs",

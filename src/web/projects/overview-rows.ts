@@ -11,7 +11,10 @@ interface OverviewData {
   readonly projects: readonly Row<"projects">[];
   readonly coworkers: readonly Row<"coworkers">[];
   /** Of each project, the latest first. */
-  readonly threads: ReadonlyMap<string, readonly Pick<ThreadRow, "archived" | "needsYou" | "badge" | "at">[]>;
+  readonly threads: ReadonlyMap<
+    string,
+    readonly Pick<ThreadRow, "archived" | "needsYou" | "badge" | "latest">[]
+  >;
   /** The person's first coworker. */
   readonly firstId: string | null;
 }
@@ -48,7 +51,7 @@ export function buildOverviewRows(
         lead: projectLead(project, coworkers, firstId),
         count: own.length,
         status: own.some(({ needsYou }) => needsYou) ? "needs" : isWorking ? "working" : null,
-        lastActive: own[0]?.at ?? null,
+        lastActive: own[0]?.latest?.at ?? null,
       };
     })
     .toSorted((one, other) => (other.lastActive ?? 0) - (one.lastActive ?? 0));

@@ -115,7 +115,7 @@ interface ProjectThreadRowProps {
 
 function ProjectThreadRow({ thread, now }: ProjectThreadRowProps) {
   const { text, formatWhen, formatList } = useI18n();
-  const { title, chatId, at, badge } = thread;
+  const { title, chatId, latest, badge } = thread;
   // Who was removed has no name any more.
   const named = ({ id, name }: ThreadRow["lead"]) => ({ id, name: name === id ? "" : name });
   const lead = named(thread.lead);
@@ -169,9 +169,9 @@ function ProjectThreadRow({ thread, now }: ProjectThreadRowProps) {
         </span>
       )}
       <div className="flex shrink-0 flex-col items-end gap-space-4">
-        {at !== null && (
-          <time dateTime={new Date(at).toISOString()} className="text-caption text-secondary">
-            {formatWhen(new Date(at), now)}
+        {latest && (
+          <time dateTime={new Date(latest.at).toISOString()} className="text-caption text-secondary">
+            {formatWhen(new Date(latest.at), now)}
           </time>
         )}
         {isNew && <span className="sr-only">{text("project.channel.unread")}</span>}

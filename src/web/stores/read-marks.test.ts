@@ -39,30 +39,30 @@ beforeEach(() => {
 const written = () => writes.map(({ at }) => at);
 
 it("folds marks that come during a write into one more", async () => {
-  queue.save("chats", "c", 2000);
-  queue.save("chats", "c", 3000);
-  queue.save("chats", "c", 2500);
-  expect(writes[0]?.mark.position()).toBe(3000);
+  queue.save("chats", "c", { at: 2000 });
+  queue.save("chats", "c", { at: 3000 });
+  queue.save("chats", "c", { at: 2500 });
+  expect(writes[0]?.mark.position().at).toBe(3000);
   await writes[0]?.end(true);
   await writes[1]?.end(true);
   expect(written()).toEqual([2000, 3000]);
 });
 
 it("writes only marks that are news, and of open chats", () => {
-  queue.save("chats", "c", 50);
-  queue.save("chats", "gone", 60);
+  queue.save("chats", "c", { at: 50 });
+  queue.save("chats", "gone", { at: 60 });
   chats = [row({ archived: true })];
-  queue.save("chats", "c", 60);
+  queue.save("chats", "c", { at: 60 });
   expect(written()).toEqual([]);
   chats = [row({})];
-  queue.save("chats", "c", 0);
+  queue.save("chats", "c", null);
   expect(written()).toEqual([NOW]);
 });
 
 it("starts anew after a failed write, and ends the one of a chat that is archived", async () => {
-  queue.save("chats", "c", 60);
+  queue.save("chats", "c", { at: 60 });
   await writes[0]?.end(false);
-  queue.save("chats", "c", 60);
+  queue.save("chats", "c", { at: 60 });
   expect(written()).toEqual([NOW, NOW]);
   chats = [row({ archived: true })];
   queue.cancelGone("chats");

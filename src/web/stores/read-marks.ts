@@ -1,5 +1,7 @@
+import { readMark, readUpTo } from "@mivo/shared/records/read-mark";
 import type { ReadMark } from "@mivo/shared/records/tools";
 import type { RecordValue } from "@mivo/shared/records/validate";
+import { isLater, type Moment } from "@mivo/shared/runtime/protocol/events";
 import { saveRecord } from "./record-write";
 import { chatsStore, getChats, getThreads, type RecordRow, threadsStore } from "./records";
 
@@ -8,7 +10,7 @@ type MarkedValue<T extends MarkedTable> = RecordValue<T>;
 
 interface Entry {
   /** The newest mark wanted. */
-  at: number;
+  upTo: Moment;
   readonly cancel: AbortController;
 }
 
@@ -19,7 +21,7 @@ type Save = <T extends MarkedTable>(
   value: MarkedValue<T>,
   /** What the mark was put on: whatever changed since then stays as it is. */
   base: MarkedValue<T>,
-  readMark: ReadMark,
+  mark: ReadMark,
 ) => Promise<boolean>;
 
 /** Writes up to when chats and threads have been read: one write at a time for each, later marks folded in. */
@@ -27,20 +29,25 @@ export function createReadMarkQueue(caches: Caches, save: Save) {
   const entries = { chats: new Map<string, Entry>(), threads: new Map<string, Entry>() };
 
   /** The record, unless it is gone, archived or read up to then. */
-  function unreadValue<T extends MarkedTable>(table: T, id: string, at: number): MarkedValue<T> | undefined {
+  function unreadValue<T extends MarkedTable>(
+    table: T,
+    id: string,
+    upTo: Moment | null,
+  ): MarkedValue<T> | undefined {
     const value = caches[table]().find((row) => row.id === id)?.value;
-    return value && !value.archived && (value.last_read_at ?? -1) < at ? value : undefined;
+    const read = value && readUpTo(value);
+    return value && !value.archived && (!read || (upTo && isLater(upTo, read))) ? value : undefined;
   }
 
   async function writeMarks(table: MarkedTable, id: string, entry: Entry): Promise<void> {
     const { signal } = entry.cancel;
-    const readMark: ReadMark = { signal, position: () => entry.at };
-    let written: number;
+    const mark: ReadMark = { signal, position: () => entry.upTo };
+    let written: Moment;
     do {
-      written = entry.at;
+      written = entry.upTo;
       const value = unreadValue(table, id, written);
-      if (!value || !(await save(table, id, { ...value, last_read_at: written }, value, readMark))) break;
-    } while (!signal.aborted && entry.at > written);
+      if (!value || !(await save(table, id, { ...value, ...readMark(written) }, value, mark))) break;
+    } while (!signal.aborted && isLater(entry.upTo, written));
     if (!signal.aborted) entries[table].delete(id);
   }
 
@@ -52,15 +59,15 @@ export function createReadMarkQueue(caches: Caches, save: Save) {
   return {
     cancel,
 
-    save(table: MarkedTable, id: string, seenAt: number): void {
-      if (!unreadValue(table, id, seenAt)) return;
-      const at = Math.max(Date.now(), seenAt);
+    save(table: MarkedTable, id: string, seen: Moment | null): void {
+      if (!unreadValue(table, id, seen)) return;
+      const upTo = { ...seen, at: Math.max(Date.now(), seen?.at ?? 0) };
       const running = entries[table].get(id);
       if (running) {
-        running.at = Math.max(running.at, at);
+        if (isLater(upTo, running.upTo)) running.upTo = upTo;
         return;
       }
-      const entry: Entry = { at, cancel: new AbortController() };
+      const entry: Entry = { upTo, cancel: new AbortController() };
       entries[table].set(id, entry);
       void writeMarks(table, id, entry);
     },
@@ -83,14 +90,12 @@ export function createReadMarkQueue(caches: Caches, save: Save) {
   };
 }
 
-const queue = createReadMarkQueue(
-  { chats: getChats, threads: getThreads },
-  (table, id, value, base, readMark) =>
-    saveRecord(table, id, value, base, { operation: "thread-read", readMark }),
+const queue = createReadMarkQueue({ chats: getChats, threads: getThreads }, (table, id, value, base, mark) =>
+  saveRecord(table, id, value, base, { operation: "thread-read", readMark: mark }),
 );
 chatsStore.subscribe(() => queue.cancelGone("chats"));
 threadsStore.subscribe(() => queue.cancelGone("threads"));
 
-/** The person has seen the chat or thread up to then; 0 when that time is unknown. */
+/** The person has seen the chat or thread up to then; null where nothing is known to have happened. */
 export const saveReadMark = queue.save;
 export const resetReadMarks = queue.reset;

@@ -48,7 +48,7 @@ it.each([
   [log(done, ["session_title", { title: "Invoices" }]), null, 0, true],
   [log(done, text), null, 0, false],
 ])("knows whether a turn is done (%#)", (events, lastEventAt, afterSeq, expected) => {
-  expect(turnDoneAfter(events, lastEventAt, afterSeq)).toBe(expected);
+  expect(turnDoneAfter(events, { last_event_at: lastEventAt }, afterSeq)).toBe(expected);
 });
 
 it("says why a session failed", () => {

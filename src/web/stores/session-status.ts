@@ -1,7 +1,7 @@
 import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/protocol/error-codes";
-import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { type EventOf, isLater, type SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { lastMoment, type SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import {
   isRestartMessage,
   type SessionStatusState,
@@ -91,14 +91,23 @@ export function failureReportFields(
   return { session_failure_reason: "unknown" };
 }
 
+/** Whether the log has yet to tell of the last thing that the status knows of. */
+export function isAheadOf(
+  status: Pick<SessionStatus, "last_event_at" | "last_place">,
+  events: EventLog,
+): boolean {
+  const told = lastMoment(status);
+  const last = events.at(-1);
+  return told !== null && (last === undefined || isLater(told, last));
+}
+
 /** Names a failure whose events have not arrived yet; else "". */
 export function failureNoticeKey(
-  status: Pick<SessionStatus, "session_id" | "state" | "last_event_at">,
+  status: Pick<SessionStatus, "session_id" | "state" | "last_event_at" | "last_place">,
   events: EventLog,
 ): string {
   const { session_id, state, last_event_at } = status;
-  const isAhead = last_event_at !== null && last_event_at > (events.at(-1)?.at ?? -1);
-  return state === "failed" && isAhead ? `${session_id}:${last_event_at}` : "";
+  return state === "failed" && isAheadOf(status, events) ? `${session_id}:${last_event_at}` : "";
 }
 
 /** The banner that stands in the composer's place. */
@@ -186,9 +195,12 @@ const TELLS_TURN: ReadonlySet<SessionEvent["type"]> = new Set([
 ]);
 
 /** Whether the last turn is done and ended after the event `afterSeq`. */
-export function turnDoneAfter(events: EventLog, lastEventAt: number | null, afterSeq: number): boolean {
-  // The log has not caught up with the status.
-  if (lastEventAt !== null && lastEventAt > (events.at(-1)?.at ?? 0)) return false;
+export function turnDoneAfter(
+  events: EventLog,
+  status: Parameters<typeof isAheadOf>[0],
+  afterSeq: number,
+): boolean {
+  if (isAheadOf(status, events)) return false;
   const last = events.findLast(({ type }) => TELLS_TURN.has(type));
   return last?.type === "done" && last.seq > afterSeq;
 }

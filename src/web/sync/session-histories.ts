@@ -7,6 +7,7 @@ import { currentRuntime, onRuntimeChange, useRuntimeClient } from "../stores/cur
 import { memoizeByObject } from "../stores/memo";
 import { getChats } from "../stores/records";
 import { appendSessionEvents, getSessionEvents } from "../stores/session-events";
+import { isAheadOf } from "../stores/session-status";
 import { applySessionStatus, getSessionStatus } from "../stores/sessions";
 import { useReadOnly } from "../ui/read-only";
 import { markSessionsOpened, paintCopiedSessions } from "./copied-sessions";
@@ -40,9 +41,6 @@ let readers = 0;
 /** Whether an answer may still be shown. */
 const isWanted = (client: RuntimeCaller): boolean => readers > 0 && currentRuntime() === client;
 
-const holdsEventAt = (sessionId: string, at: number): boolean =>
-  getSessionEvents(sessionId).findLast((event) => event.at <= at)?.at === at;
-
 /** Reads a session's status, and its events where they are wanted, unless they are there or on their way. */
 export async function loadSessionStatusOnce(
   client: RuntimeCaller,
@@ -50,8 +48,7 @@ export async function loadSessionStatusOnce(
   withHistory: boolean,
 ): Promise<void> {
   const known = getSessionStatus(sessionId);
-  const lastEventAt = known?.last_event_at ?? null;
-  if (known && (!withHistory || lastEventAt === null || holdsEventAt(sessionId, lastEventAt))) return;
+  if (known && !(withHistory && isAheadOf(known, getSessionEvents(sessionId)))) return;
   const { inFlight, historyWanted } = readsThrough(client);
   const key = `${withHistory ? "history" : "status"}:${sessionId}`;
   if (inFlight.has(key)) return;

@@ -14,6 +14,7 @@ import {
   LimitProposalSchema,
 } from "./limit-change";
 import { OnboardingProposalsSchema, ProposalEntriesSchema } from "./onboarding-proposals";
+import { ReadPlaceSchema } from "./read-mark";
 
 /** The permission mode of a chat's sessions, as stored. */
 export const ModeChoiceSchema = StoredSessionModeSchema;
@@ -112,6 +113,7 @@ const chatFields = {
   ...ChatBindingSchema.shape,
   limit_context: LimitContextSchema.optional(),
   last_read_at: TimeSchema.optional(),
+  last_read_place: ReadPlaceSchema,
   project_id: IdSchema.nullable(),
   /** Where a chat outside any project works. */
   folder: z.string().regex(ABSOLUTE_PATH).optional(),

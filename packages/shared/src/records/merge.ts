@@ -1,7 +1,9 @@
+import { isLater } from "../runtime/protocol/events";
 import { structurallyEqual } from "../values/equality";
 import type { Chat } from "./chat";
 import { type FirstRun, FirstRunSchema, OnboardingUsageSchema } from "./first-run";
 import { mergeProposalState, union } from "./merge-proposals";
+import { readUpTo } from "./read-mark";
 import type { Thread } from "./thread";
 
 // What becomes of a record that two writers changed. The base is the value that the local writer last knew; it
@@ -37,11 +39,11 @@ function allFields(a: RecordFields, b: RecordFields): readonly string[] {
   return [...new Set([...Object.keys(a), ...Object.keys(b)])];
 }
 
-export function differsOnlyIn(a: RecordFields, b: RecordFields, field: string): boolean {
+export function differsOnlyIn(a: RecordFields, b: RecordFields, ...fields: readonly string[]): boolean {
   return sameFields(
     a,
     b,
-    allFields(a, b).filter((name) => name !== field),
+    allFields(a, b).filter((name) => !fields.includes(name)),
   );
 }
 
@@ -144,14 +146,6 @@ export function mergeOnboardingUsage<T extends RecordFields>(value: T, other: Re
   return { ...value, onboarding_usage };
 }
 
-type ReadMarked = { readonly last_read_at?: number | null };
-
-/** A read mark never goes back. */
-export function mergeReadMark(local: ReadMarked, server: ReadMarked): { readonly last_read_at?: number } {
-  const latest = Math.max(local.last_read_at ?? -1, server.last_read_at ?? -1);
-  return latest >= 0 ? { last_read_at: latest } : {};
-}
-
 export type FirstRunUpdate = Partial<Omit<FirstRun, "version" | "organization_id" | "user_id">>;
 
 /** The same object when the update does not apply: the first step is left once, whoever leaves it. */
@@ -171,7 +165,7 @@ export function isSettledMarkWrite(
   if (!base || !sameFields(server, base, CHAT_BINDING_FIELDS)) return false;
   if (operation === "result-seen")
     return local.result_seen && server.result_seen && differsOnlyIn(local, base, "result_seen");
-  if (operation !== "thread-read" || local.last_read_at === undefined || server.last_read_at === undefined)
-    return false;
-  return server.last_read_at >= local.last_read_at && differsOnlyIn(local, base, "last_read_at");
+  const [wanted, stored] = [readUpTo(local), readUpTo(server)];
+  if (operation !== "thread-read" || !wanted || !stored || isLater(wanted, stored)) return false;
+  return differsOnlyIn(local, base, "last_read_at", "last_read_place");
 }

@@ -181,7 +181,7 @@ it("does not bring a deleted chat back with a read mark", async () => {
   const id = `ses_${newUuidV7()}`;
   await mine.put("chats", id, newChat(id));
   expect((await theirs.list("chats")).ok && (await theirs.delete("chats", id)).ok).toBe(true);
-  const readMark = { signal: new AbortController().signal, position: () => 5 };
+  const readMark = { signal: new AbortController().signal, position: () => ({ at: 5 }) };
   const result = await mine.put("chats", id, { ...newChat(id), last_read_at: 5 }, undefined, {
     operation: "thread-read",
     readMark,

@@ -1,4 +1,5 @@
 import type { RecordConflict } from "../report/contract";
+import type { Moment } from "../runtime/protocol/events";
 import { structurallyEqual } from "../values/equality";
 import { type Chat, ChatSchema } from "./chat";
 import { DEFAULT_FIRST_RUN } from "./first-run";
@@ -8,12 +9,12 @@ import {
   mergeChatBinding,
   mergeChatTitle,
   mergeOnboardingUsage,
-  mergeReadMark,
   mergeRecordValue,
   type RecordFields,
   sameFields,
   THREAD_BINDING_FIELDS,
 } from "./merge";
+import { mergeReadMark, readMark } from "./read-mark";
 import type { ConflictExit } from "./record-conflict";
 import { DEFAULT_SETTINGS } from "./settings";
 import type { Table } from "./tables";
@@ -50,7 +51,7 @@ export interface SaveRequest {
   readonly base: RecordFields | undefined;
   readonly operation: WriteOperation;
   /** The newest read mark wanted, which may have moved on since the write began. */
-  readonly readPosition?: () => number;
+  readonly readPosition?: () => Moment;
   /** Whether the continuation that moves the chat between these sessions is complete. */
   readonly confirmMove: (base: Chat | undefined, from: string, to: string) => Promise<ConflictExit | null>;
 }
@@ -108,7 +109,7 @@ function saveChat({ base: given, value, operation, readPosition, confirmMove }: 
     async merge(stored) {
       const server = ChatSchema.safeParse(stored).data;
       if (!server) return { exit: "invalid-chat" };
-      if (readPosition) local = { ...local, last_read_at: Math.max(local.last_read_at ?? 0, readPosition()) };
+      if (readPosition) local = { ...local, ...mergeReadMark(local, readMark(readPosition())) };
       const binding = !base || movesChat() ? mergeChatBinding(base, local, server) : server;
       if (!binding) return { exit: "binding-conflict" };
       if (binding.active_session_id !== server.active_session_id) {
@@ -135,7 +136,7 @@ function markThreadRead({ base: given, value, readPosition }: SaveRequest): Reco
       const server = ThreadSchema.safeParse(stored).data;
       if (!server) return { exit: "invalid-merge" };
       if (!sameFields(server, local, THREAD_BINDING_FIELDS)) return { exit: "binding-conflict" };
-      const wanted = { ...local, last_read_at: Math.max(local.last_read_at ?? 0, readPosition?.() ?? 0) };
+      const wanted = { ...local, ...(readPosition && mergeReadMark(local, readMark(readPosition()))) };
       const merged = { ...mergeRecordValue(base, wanted, server), ...mergeReadMark(wanted, server) };
       return structurallyEqual(merged, server) ? { settled: server } : { write: merged };
     },

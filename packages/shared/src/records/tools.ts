@@ -7,6 +7,7 @@ import type {
 } from "../runtime/calling/call";
 import { RELAY_RETRIES, relayRetryDelay, waitForRelay } from "../runtime/calling/relay-wait";
 import type { RuntimeErrorData } from "../runtime/protocol/errors";
+import type { Moment } from "../runtime/protocol/events";
 import { continuationTools } from "../runtime/protocol/tools/continuation";
 import type { ToolOutput } from "../runtime/protocol/tools/define";
 import { recordTools, type StoredRecord } from "../runtime/protocol/tools/records";
@@ -144,7 +145,7 @@ export async function listRecordPages(
 /** The newest read mark that is wanted for a record, and whether it still is. */
 export interface ReadMark {
   readonly signal: AbortSignal;
-  position(): number;
+  position(): Moment;
 }
 
 /** Who reads before a write: a draft, a delete that is tried again, or a read mark. */

@@ -105,6 +105,7 @@ function describeSession(
     depth: row.depth,
     started_at: row.created_at,
     last_event_at: row.last_event_at,
+    ...(row.last_place !== null && { last_place: row.last_place }),
     turns: row.turns,
     pending_permission: live?.permission() ?? null,
     pending_question: live?.question() ?? null,

@@ -30,6 +30,7 @@ export interface SessionRow {
   readonly native_handle: string | null;
   readonly turns: number;
   readonly last_event_at: number | null;
+  readonly last_place: number | null;
   readonly created_at: number;
   readonly ended_at: number | null;
   readonly model: string | null;
@@ -146,6 +147,7 @@ export function createSessionStore(database: Database, now: () => number) {
     statuses: database.prepare<[string], StatusRow>(
       `SELECT id, harness_id, group_id, parent_session_id, depth, cwd, state, mode, isolation, turns, last_event_at,
          created_at, model, effort_level, context_size, fast,
+         (SELECT rowid FROM events WHERE session_id = id ORDER BY seq DESC LIMIT 1) AS last_place,
          (SELECT review_json ->> '$.chat_id' FROM app_learning_reviews WHERE helper_id = id) AS learns_from,
          id IN (SELECT session_id FROM outbox WHERE state IN ('held', 'stopped')) AS holds_messages,
          (SELECT ${LACKS_ANSWER} FROM outbox WHERE session_id = id AND state NOT IN ('held', 'stopped')

@@ -1,9 +1,8 @@
 import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
-import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isLater } from "@mivo/shared/runtime/protocol/events";
+import { lastMoment, type SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { applySessionStatus, findSession, getSessionStatus } from "../../stores/sessions";
-
-const lastEventAt = (sessionId: string): number | null => getSessionStatus(sessionId)?.last_event_at ?? null;
 
 export const readSessionStatus = (
   client: RuntimeCaller,
@@ -16,11 +15,11 @@ export function statusFreshnessCheck(sessionId: string): (status: SessionStatus)
   const known = getSessionStatus(sessionId);
   return (status) => {
     if (status.session_id !== sessionId) return false;
-    const latest = lastEventAt(sessionId);
-    const { last_event_at: at } = status;
-    if (at !== null && latest !== null && at < latest) return false;
-    const hasChanged = findSession(sessionId) !== listed || getSessionStatus(sessionId) !== known;
-    if (hasChanged && (at === null || at === latest)) return false;
+    const current = getSessionStatus(sessionId);
+    const [told, latest] = [lastMoment(status), current ? lastMoment(current) : null];
+    if (told && latest && isLater(latest, told)) return false;
+    const hasChanged = findSession(sessionId) !== listed || current !== known;
+    if (hasChanged && (!told || (latest && !isLater(told, latest)))) return false;
     applySessionStatus(status);
     return true;
   };

@@ -1,5 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
+import { readUpTo } from "@mivo/shared/records/read-mark";
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { isLater, type Moment } from "@mivo/shared/runtime/protocol/events";
 import { useCallback, useEffect, useRef } from "react";
 import { useStoreSelector } from "../../hooks/use-store";
 import { useProjectThreads } from "../../needs-you/board";
@@ -18,9 +20,9 @@ export function useReadMarkers(chatId: string | null, chat: Chat | null, events:
   const isMarked = chat !== null && chat.project_id === null && !chat.archived;
   useReadMark(
     isMarked ? chatId : null,
-    chat?.last_read_at ?? null,
-    isMarked ? (events.findLast(isNews)?.at ?? null) : null,
-    (id, at) => saveReadMark("chats", id, at),
+    chat && readUpTo(chat),
+    isMarked ? (events.findLast(isNews) ?? null) : null,
+    (id, upTo) => saveReadMark("chats", id, upTo),
   );
 
   const threadId = chat?.thread_id ?? null;
@@ -32,18 +34,18 @@ export function useReadMarkers(chatId: string | null, chat: Chat | null, events:
   const row = useProjectThreads(thread?.project_id ?? null).find(({ id }) => id === threadId);
   useReadMark(
     thread === null || thread.archived ? null : threadId,
-    thread?.last_read_at ?? null,
-    row?.at ?? null,
-    (id, at) => saveReadMark("threads", id, at),
+    thread && readUpTo(thread),
+    row?.latest ?? null,
+    (id, upTo) => saveReadMark("threads", id, upTo),
   );
 }
 
 /** Marks a record read: at once when it never was, else after a moment, or when the person leaves before that. */
 export function useReadMark(
   id: string | null,
-  lastRead: number | null,
-  lastActivity: number | null,
-  save: (id: string, seenAt: number) => void,
+  lastRead: Moment | null,
+  lastActivity: Moment | null,
+  save: (id: string, seen: Moment | null) => void,
 ): void {
   const latest = useRef({ save, lastRead, lastActivity });
   useEffect(() => {
@@ -55,7 +57,7 @@ export function useReadMark(
     if (id === null) return;
     return () => {
       const left = latest.current;
-      if (isUnreadSince(left.lastRead, left.lastActivity)) left.save(id, left.lastActivity ?? 0);
+      if (isUnreadSince(left.lastRead, left.lastActivity)) left.save(id, left.lastActivity);
     };
   }, [id]);
   const isUnread = id !== null && isUnreadSince(lastRead, lastActivity);
@@ -63,18 +65,18 @@ export function useReadMark(
   // biome-ignore lint/correctness/useExhaustiveDependencies: what came while a mark was being saved needs the next one.
   useEffect(() => {
     if (id === null || !isUnread) return;
-    const mark = () => latest.current.save(id, latest.current.lastActivity ?? 0);
+    const mark = () => latest.current.save(id, latest.current.lastActivity);
     if (isNew) {
       mark();
       return;
     }
     const timer = setTimeout(mark, READ_MARK_DELAY);
     return () => clearTimeout(timer);
-  }, [id, isUnread, isNew, lastRead]);
+  }, [id, isUnread, isNew, lastRead?.at, lastRead?.place]);
 }
 
-const isUnreadSince = (lastRead: number | null, lastActivity: number | null): boolean =>
-  lastRead === null || (lastActivity ?? 0) > lastRead;
+const isUnreadSince = (lastRead: Moment | null, lastActivity: Moment | null): boolean =>
+  lastRead === null || (lastActivity !== null && isLater(lastActivity, lastRead));
 
 /** Notes that the person has seen the result of the chat's work. */
 export function useResultSeen(

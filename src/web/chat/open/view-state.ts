@@ -96,7 +96,7 @@ function useTurnFinished(activeId: string, status: SessionStatus | null, events:
   return (
     status !== null &&
     isAtWork(status.state) &&
-    turnDoneAfter(events, status.last_event_at, lastDone.current.get(activeId) ?? 0)
+    turnDoneAfter(events, status, lastDone.current.get(activeId) ?? 0)
   );
 }
 
