@@ -57,8 +57,15 @@ export function ModelRetryCountdown({ retry, app, action }: ModelRetryProps) {
   );
 }
 
-/** What the coworker does just now, in line with what it says. */
-export function WorkingIndicator(work: WorkInProgress) {
+/** The same in line with what the coworker says. */
+export const WorkingIndicator = (work: WorkInProgress) => (
+  <div className={BESIDE_AVATAR_CLASS} {...STATUS_ROW}>
+    <WorkingLine {...work} />
+  </div>
+);
+
+/** What the coworker does just now. */
+export function WorkingLine(work: WorkInProgress) {
   const { label, starting, action, retry, app = "", quiet = false } = work;
   const { text } = useI18n();
   const stillStarting = useStillStartingText(starting);
@@ -69,17 +76,7 @@ export function WorkingIndicator(work: WorkInProgress) {
       <TypingIndicator label={shown} />
     </StatusWithAction>
   );
-  return (
-    <div {...STATUS_ROW} className={BESIDE_AVATAR_CLASS}>
-      {label === null ? (
-        action
-      ) : retry ? (
-        <ModelRetryCountdown key={retry.attempt} retry={retry} app={app} action={action} />
-      ) : quiet ? (
-        <StartingIndicator active untilSlow={line} action={action} />
-      ) : (
-        line
-      )}
-    </div>
-  );
+  if (label === null) return action;
+  if (retry) return <ModelRetryCountdown key={retry.attempt} retry={retry} app={app} action={action} />;
+  return quiet ? <StartingIndicator active untilSlow={line} action={action} /> : line;
 }

@@ -145,8 +145,8 @@ const IDLE_SHOWN_AFTER_MS = 500;
 function DeliveryNote({ delivery: { state, at }, running, agent, text, formatTime }: DeliveryNoteProps) {
   // Between two messages the coworker is at rest for a moment.
   const isIdle = useOutlasts(!running, IDLE_SHOWN_AFTER_MS);
-  // Nothing is told of a message that simply began the coworker's work.
-  if (state === "held" || (state === "sent" && at === undefined)) return null;
+  // Nothing is told of a message that simply began the coworker's work, nor of one whose answer is there.
+  if (state === "held" || (state === "sent" && at === undefined) || (state === "read" && isIdle)) return null;
   const look = STATE_ICONS[state];
   const words =
     state === "sent" && isIdle ? text("chat.steering.sentIdle") : text(`chat.steering.${state}`, { agent });

@@ -76,7 +76,7 @@ export function LimitsBlockedCard({ refusal, agent, text, chatId }: LimitsBlocke
           )
         }
       />
-      {isSwitched && (
+      {isSwitched && limit?.value.mode === "ask_first" && (
         <div role="status" className="flex flex-wrap items-center gap-space-8 text-secondary text-small">
           <span className="wrap-anywhere">{text("chat.blocked.askFirstDone", { limit: words, agent })}</span>
           {canChange && (

@@ -45,7 +45,7 @@ interface TurnBodyProps {
   readonly items: ItemContext;
   /** The message that the person can change and send again. */
   readonly editing?: TurnUserMessage | undefined;
-  readonly editAction?: (message: TurnUserMessage) => ReactNode;
+  readonly editAction?: ReactNode;
 }
 
 type InlineItem = InputItem | EndingItem | SavedTaskItem | HistoryItem;
@@ -128,7 +128,7 @@ export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
         {...items}
         message={message}
         onCancel={thread.onCancelMessage}
-        editAction={message === editing && editAction?.(message)}
+        editAction={message === editing && editAction}
       />
     );
   };
