@@ -10,7 +10,7 @@ import { failedFor, MoveFailure } from "./failure";
 
 // What the next AI app is told of the work so far.
 
-const INSTRUCTIONS = `The chat below, between a person and their AI coworker, moves to another AI app. Write the hand-off with which the coworker goes on there as if nothing had happened: the other app will see nothing of the chat but your text. Use no tools and change no files.
+const INSTRUCTIONS = `The chat below, between a person and their AI coworker, moves to another AI app. Write the hand-off with which the coworker goes on there as if nothing had happened: the other app will see nothing of the chat but your text. Use no tools, ask nothing and change no files.
 
 Tell, in the language of the chat:
 - what the person wants, with every wish, rule and decision of theirs that still counts;
@@ -96,7 +96,7 @@ export async function writeHandOff(
   if (timeout.aborted) throw failure("compaction_timeout", "harness_timeout", "No hand-off came");
   if (end === "login_required") throw failure("harness_failed", "login_required", "Nobody is signed in");
   if (end !== "done") throw failure("harness_failed", "harness_error", `The hand-off ended as ${end}`);
-  const handOff = text?.trim() ?? "";
+  const handOff = text.trim();
   if (handOff === "" || utf8Length(handOff) > MAX_HAND_OFF_BYTES)
     throw failure("compaction_invalid", "harness_error", "The hand-off is no use");
   return handOff;

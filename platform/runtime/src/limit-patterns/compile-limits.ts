@@ -5,6 +5,7 @@ import { replaceFileSync } from "@mivo/node/replace-file";
 import { isEmptyPolicy } from "@mivo/shared/coworkers/own-files";
 import type { HardLimit, LimitCompileState } from "@mivo/shared/records/hard-limit";
 import { appScopeOfRecord } from "@mivo/shared/records/owner-scope";
+import { ENGINE_IDS } from "@mivo/shared/records/product-fields";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { RuntimeContext } from "../context";
 import { makeChatFolder, writeForCoworker } from "../folders/own-folders";
@@ -25,6 +26,10 @@ class CompileFailure extends Error {
     super(message);
     this.code = code;
   }
+}
+
+function failedToStart(error: unknown): never {
+  throw error instanceof Refusal ? new CompileFailure("start", error.message) : error;
 }
 
 /** Has the coworkers' own AI apps work out what limits mean, whenever one has no policy and nobody is at it. */
@@ -86,7 +91,7 @@ export function createLimitCompiler(context: RuntimeContext) {
 
     records.write(LIMITS, id, { ...limit, compile: { ...attempt, state: "working" } });
     try {
-      const { policy, standard } = await ask(limit, owner, signal, (session_id) =>
+      const { policy, standard } = await workOut(limit, owner, signal, (session_id) =>
         note({ ...attempt, session_id, state: "working" }),
       );
       const file = writeStandard(id, owner, text, standard);
@@ -99,7 +104,7 @@ export function createLimitCompiler(context: RuntimeContext) {
     }
   }
 
-  /** The coworker whose AI app does the work, and in whose folder the result stands. */
+  /** The coworker in whose name it is worked out, and in whose folder the result stands. */
   function ownerOf({
     compile_rebuild_owner,
     coworker_id,
@@ -115,33 +120,51 @@ export function createLimitCompiler(context: RuntimeContext) {
     return others.toSorted((one, other) => one.created_at - other.created_at)[0]?.id ?? null;
   }
 
-  /** Lets the coworker's AI app answer in a session of its own. */
-  async function ask(
+  /** The coworker's own AI app does it, or any other while that one cannot work: chats wait for the limit. */
+  async function workOut(
     limit: HardLimit,
     owner: string,
     signal: AbortSignal,
     started: (session: string) => void,
   ) {
     const { engine = null, model = null } = records.read("coworkers", owner)?.value ?? {};
+    const scope = appScopeOfRecord(limit);
+    let among = ENGINE_IDS.toSorted((one, other) => Number(other === engine) - Number(one === engine));
+    for (;;) {
+      const wish = { harness: null, among, mode: "auto", requires: [], scope } as const;
+      const { harness } = await context.harnesses.route(wish).catch(failedToStart);
+      try {
+        return await ask(limit, { harness, model: harness === engine ? model : null }, signal, started);
+      } catch (error) {
+        among = among.filter((id) => id !== harness);
+        const isAppsFault = error instanceof CompileFailure && error.code !== "answer";
+        if (!isAppsFault || signal.aborted || among.length === 0) throw error;
+      }
+    }
+  }
+
+  /** Lets an AI app answer in a session of its own. */
+  async function ask(
+    limit: HardLimit,
+    app: { readonly harness: string; readonly model: string | null },
+    signal: AbortSignal,
+    started: (session: string) => void,
+  ) {
     // AI apps follow the instructions in their folder, and coworkers write those in their own.
     const scratch_chat_id = `ses_${newUuidV7(now())}`;
     const cwd = makeChatFolder(context.directory, scratch_chat_id);
     const question = {
       cwd,
       scratch_chat_id,
-      harness: engine,
-      model,
+      ...app,
       app_scope: appScopeOfRecord(limit),
       prompt: compilePrompt(limit),
     };
     const { end, text } = await askOnce(context, question, signal, started)
-      .catch((error: unknown) => {
-        if (error instanceof Refusal) throw new CompileFailure("start", error.message);
-        throw error;
-      })
+      .catch(failedToStart)
       .finally(() => rm(cwd, { recursive: true, force: true }));
     if (end !== "done") throw new CompileFailure("turn_error", `The session ended as ${end}`);
-    const compiled = text === null ? null : readCompiled(text);
+    const compiled = readCompiled(text);
     if (!compiled) throw new CompileFailure("answer", "The answer holds no policy");
     return compiled;
   }

@@ -7,7 +7,7 @@ import {
 import { parseJson } from "@mivo/shared/values/json";
 import { z } from "zod";
 
-const INSTRUCTIONS = `A person has set a rule for what their AI coworkers may not do. Before each tool call of a coworker a program compares it with patterns. Turn the rule into these patterns. Use no tools and change no files. Answer with one JSON object and nothing else.
+const INSTRUCTIONS = `A person has set a rule for what their AI coworkers may not do. Before each tool call of a coworker a program compares it with patterns. Turn the rule into these patterns. Use no tools, ask nothing and change no files. Answer with one JSON object and nothing else.
 
 The object has these fields; each list may be empty:
 - "kind": what the rule is mostly about, one of ${PERMISSION_KINDS.join(", ")}, or null.

@@ -7,8 +7,8 @@ import { onSessionNotice } from "../notices";
 interface OneAnswer {
   /** How the session's only turn ended, "done" where it ended well. */
   readonly end: string;
-  /** The last text of the answer. */
-  readonly text: string | null;
+  /** All that it said, whatever it did in between. */
+  readonly text: string;
 }
 
 type Question = Pick<SpawnRequest, "cwd" | "harness" | "model" | "app_scope" | "prompt" | "scratch_chat_id">;
@@ -33,11 +33,17 @@ export async function askOnce(
   });
   started(session);
   const end = await untilTurnEnds({ sessions, notices }, session, signal, { declines: true });
-  const answer = sessions
+  const texts = sessions
     .eventsBefore(session, Number.MAX_SAFE_INTEGER, LAST_EVENTS)
-    .findLast(({ type }) => type === "text");
+    .flatMap((event) => (event.type === "text" ? event.payload.text : []));
   await sessions.cancel(session, false);
-  return { end, text: answer?.type === "text" ? answer.payload.text : null };
+  return { end, text: texts.join("\n\n") };
+}
+
+function declineAsked(sessions: RuntimeContext["sessions"], id: string): void {
+  const { pending_permission: permission, pending_question: question } = sessions.status(id) ?? {};
+  if (permission) sessions.answerPermission(id, { request_id: permission.request_id, decision: "deny" });
+  if (question) sessions.leaveQuestion(id, question.request_id);
 }
 
 /** How the only turn of a session that has just started ends: "done" where it ends well. */
@@ -50,8 +56,8 @@ export function untilTurnEnds(
   return waitUntil({
     decide() {
       const status = sessions.status(id);
-      const request_id = declines && status?.pending_permission?.request_id;
-      if (request_id) queueMicrotask(() => sessions.answerPermission(id, { request_id, decision: "deny" }));
+      if (declines && (status?.pending_permission || status?.pending_question))
+        queueMicrotask(() => declineAsked(sessions, id));
       // It gets its question once more in a moment.
       if (isAtWork(status?.state) || status?.engine_retry_seq !== undefined) return undefined;
       const last = sessions.eventsBefore(id, Number.MAX_SAFE_INTEGER, 1)[0]?.type;

@@ -127,6 +127,9 @@ export function createAsks(id: string, store: SessionStore, record: Record, now:
       return true;
     },
 
+    leaveQuestion: (request_id: string): void =>
+      closeQuestion(request_id, { state: "cancelled", answers: null }),
+
     /** The turn that asked is over. */
     cancelAll(): void {
       for (const request_id of [...permissions.keys()]) closePermission(request_id, "cancelled");

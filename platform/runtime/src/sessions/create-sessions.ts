@@ -378,6 +378,10 @@ export function createSessions(context: RuntimeContext): Sessions {
       find(id);
       liveSession(id).answerQuestion(reply);
     },
+    leaveQuestion(id, request_id) {
+      find(id);
+      liveSession(id).leaveQuestion(request_id);
+    },
     warn(id, warning) {
       find(id);
       recorder(id)([{ type: "warning", payload: warning }]);

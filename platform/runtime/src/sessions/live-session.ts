@@ -371,6 +371,7 @@ export function createLiveSession(id: string, { context, store, messageLogged, .
       if (!turn?.asks.answerQuestion(reply))
         refuse("invalid_state", "The question is not open any more", { request_id: reply.request_id });
     },
+    leaveQuestion: (request_id: string): void => turn?.asks.leaveQuestion(request_id),
 
     cancel(byPerson: boolean): Promise<void> {
       const stop = end(byPerson).finally(() => {

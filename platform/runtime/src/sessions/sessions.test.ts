@@ -76,6 +76,8 @@ const spawn = async (prompt: string, more: Record<string, unknown> = {}) => {
   const answer = await client.call("spawn", { cwd: home, harness: "claude", prompt, ...more });
   return String(answer.session_id);
 };
+const ask = (prompt: string) =>
+  askOnce(daemon.context, { cwd: home, harness: "claude", prompt }, AbortSignal.timeout(10_000));
 const statusOf = async (session_id: string) =>
   StatusOutputSchema.parse(await client.call("status", { session_id }));
 const { eventsOf, typesOf, saidIn } = readEvents((...asked) => client.call(...asked));
@@ -162,10 +164,14 @@ describe("a session", () => {
     );
     expect(retried).toEqual([events.find(({ type }) => type === "error")?.seq]);
     // Whoever has only one question waits for that answer, too.
-    const question = { cwd: home, harness: "claude", prompt: "clash" };
-    expect(await askOnce(daemon.context, question, AbortSignal.timeout(10_000))).toEqual({
+    expect(await ask("clash")).toEqual({ end: "done", text: "I am signed in again." });
+  });
+
+  it("answers Mivo's own questions whole, and goes on where nobody is there to be asked", async () => {
+    const prompt = "question Which one? [Red, Blue]\nsay It is red.\nthink\nsay That is all.";
+    expect(await ask(prompt)).toEqual({
       end: "done",
-      text: "I am signed in again.",
+      text: expect.stringMatching(/It is red\.[\s\S]*That is all\.$/),
     });
   });
 

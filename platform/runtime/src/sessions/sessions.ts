@@ -177,6 +177,8 @@ export interface Sessions {
   placeOf(id: string): ChatPlace | null;
   answerPermission(id: string, reply: PermissionReply): void;
   answerQuestion(id: string, reply: QuestionReply): void;
+  /** Has the AI app go on without an answer. */
+  leaveQuestion(id: string, request_id: string): void;
   /** Notes down in the chat what the person should know. */
   warn(id: string, warning: { readonly message: string; readonly code: string }): void;
   /** Shows the person that the coworker needs a file. */
