@@ -29,11 +29,11 @@ function callOf({ tool, input }: Extract<Answer, { tool: string }>, tools: Tools
   return { type: "custom_tool_call", name: tool, input: text };
 }
 
-/** A helper of Codex works beside the turn, which has to wait for it. */
-function waitForHelper(said: string): Answer | null {
-  const [, helper] = /^\{"agent_id":"([\w-]+)"/.exec(said) ?? [];
-  if (helper === undefined) return null;
-  return { tool: "multi_agent_v1__wait_agent", input: JSON.stringify({ targets: [helper] }) };
+/** A helper of Codex works beside the turn, and on after that; the model waits for it when it is told to. */
+function waitForHelper(said: string, before: readonly { readonly output?: unknown }[]): Answer | null {
+  if (!said.startsWith("Wait for the helpers")) return null;
+  const targets = before.flatMap(({ output }) => /^\{"agent_id":"([\w-]+)"/.exec(textOf(output))?.[1] ?? []);
+  return { tool: "multi_agent_v1__wait_agent", input: JSON.stringify({ targets }) };
 }
 
 const USAGE = {
@@ -51,7 +51,7 @@ export const responses: Dialect = async (body, response) => {
   const isToolResult = last?.role !== "user";
   const said = textOf(isToolResult ? last?.output : last?.content).trim();
   const answer =
-    (isToolResult && waitForHelper(said)) ||
+    waitForHelper(said, input) ??
     answerTo({
       said,
       isToolResult,

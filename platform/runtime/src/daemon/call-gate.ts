@@ -10,6 +10,7 @@ const HookSchema = z
   .object({
     hook_event_name: z.string().default("PreToolUse"),
     tool_use_id: z.string().nullish(),
+    conversation: z.string().optional(),
     tool_name: z.string().nullish(),
     tool_input: z.unknown(),
     command: z.string().nullish(),
@@ -41,9 +42,11 @@ export async function answerHook(
     const reason = isOfFolder ? await sessions.checkCommand(session, command.command_name) : null;
     return reason === null ? {} : { decision: "block", reason };
   }
-  const { hook_event_name, tool_use_id, tool_name, tool_input, command: line, cwd } = HookSchema.parse(body);
+  const hooked = HookSchema.parse(body);
+  const { hook_event_name, tool_use_id, conversation, tool_name, tool_input, command: line, cwd } = hooked;
   const reason = await sessions.checkCall(session, {
     id: tool_use_id ?? null,
+    conversation,
     tool: tool_name ?? "Bash",
     // Copilot tells the input as text.
     input: tool_name ? read(tool_input) : { command: line },

@@ -114,6 +114,8 @@ export interface AgentListener {
   permission(question: PermissionQuestion, call: AskedCall): Promise<PermissionDecision>;
   /** Null when nobody answered. */
   question(questions: AgentQuestions): Promise<QuestionAnswers | null>;
+  /** The names of the commands that it runs beside its turns have changed. */
+  background(commands: readonly string[]): void;
   /** The app works without one of its servers. */
   missed(server: MissedServer): void;
   /** The process has ended, asked to or not. A turn under way tells by itself how it ended. */

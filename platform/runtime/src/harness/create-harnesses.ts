@@ -56,6 +56,7 @@ const SILENT: AgentListener = {
   contextUsage() {},
   turnUsage() {},
   begins() {},
+  background() {},
   permission: async () => "cancelled",
   question: async () => null,
   missed() {},

@@ -158,7 +158,8 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     const turn = await say(app.help?.(app.run("git init --quiet helped")) ?? "");
     const asked = turn.flatMap(({ type, payload }) => (type === "permission_request" ? payload.tool : []));
     expect(asked.map((tool) => toolKind(id, tool))).toEqual(["runCommand"]);
-    await vi.waitFor(() => readFileSync(join(work, "helped/.git/HEAD")));
+    // What they have found out belongs to the answer.
+    expect(readFileSync(join(work, "helped/.git/HEAD"), "utf8")).toContain("ref");
   });
 
   it("writes a file where it works without a question, and tells of it", async () => {

@@ -41,6 +41,8 @@ interface KnownCall {
   /** Whose call it is, where the app tells. */
   helper: string | null | undefined;
   announced: boolean;
+  /** The app tells of it, and not only what it asks: of what its helpers do, some tell no end. */
+  isTold: boolean;
   /** It works on until the turn ends, whatever the app says of it. */
   goesOn: boolean;
   ended: boolean;
@@ -105,6 +107,7 @@ export function createToolCalls(
         written: "",
         helper: helperIn(report),
         announced: false,
+        isTold: false,
         goesOn: false,
         ended: false,
       };
@@ -157,6 +160,7 @@ export function createToolCalls(
       return;
     }
     const call = merge(told);
+    call.isTold = true;
     if (isOver || told.status === "in_progress" || call.input !== null) announce(call);
     if (isOver && helperGoesOn?.test(outputText(call))) {
       call.goesOn = true;
@@ -190,7 +194,8 @@ export function createToolCalls(
     /** Whether the app has yet to tell how a call of this turn has ended. `beside`: those that outlive it. */
     awaitsEnds: (beside: ReadonlyMap<string, unknown>): boolean =>
       [...calls.values()].some(
-        ({ id, announced, ended, goesOn }) => announced && !ended && !goesOn && !beside.has(id),
+        ({ id, isTold, announced, ended, goesOn }) =>
+          isTold && announced && !ended && !goesOn && !beside.has(id),
       ),
     runningCommands: (): readonly string[] =>
       [...calls.values()].flatMap(({ id, tool, kind, ended }) =>
