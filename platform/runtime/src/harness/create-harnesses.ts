@@ -1,54 +1,31 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { lacksAdapter } from "@mivo/shared/engines/adapter";
-import { type ModelPicks, ModelPicksSchema } from "@mivo/shared/engines/contract";
 import { ENGINE_IDS, type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
-import {
-  type Harness,
-  type ModelsOutput,
-  ModelsOutputSchema,
-  type Quota,
-  type QuotaWindow,
-  type RoutingCandidate,
-  type RoutingReason,
-} from "@mivo/shared/runtime/protocol/harness";
-import { parseJson } from "@mivo/shared/values/json";
-import { LONGEST_TIMER_MS } from "@mivo/shared/values/schedule";
-import { z } from "zod";
+import type { Harness, ModelsOutput, Quota, RoutingReason } from "@mivo/shared/runtime/protocol/harness";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
 import { type Agent, AgentError, type AgentListener, type AgentStart } from "./agent";
-import type { SessionCommand } from "./app-process";
-import { AI_APPS, absenceOf } from "./apps";
+import { AI_APPS } from "./apps";
 import { catalogueOf } from "./catalogue";
-import { coworkerEnvironment, type Environment, findCommand, folderForLooks, LOOKS } from "./environment";
+import { type Environment, folderForLooks, LOOKS } from "./environment";
 import { within } from "./fence";
 import { createFirstStarts } from "./first-starts";
-import type { Harnesses, PastWork, PlanUsage } from "./harnesses";
-import { providerVariables } from "./opencode-providers";
+import type { Harnesses, PastWork } from "./harnesses";
+import { createKnownModels } from "./known-models";
+import { createLaunches, NOT_INSTALLED } from "./launches";
 import { makeState } from "./opencode-state";
+import { createPlanLimits } from "./plan-limits";
 import type { Probe } from "./probe";
 import { createProbes } from "./probes";
-import type { LaunchCommand } from "./protocol";
+import { createRouting } from "./routing";
 import { createSpareProcess } from "./spare-process";
-import { findSpeaker, type Speaker } from "./speakers";
 import type { PlanWindow } from "./unsettled";
 
-const PICKS = "_model_picks";
-const PLAN_USAGE = "_plan_usage";
-/** By AI app: until when its usage limits count no more. */
-const LIMITS_OVER = "_limits_over";
 /** The window that opens with the Runtime comes first, and the first chat still finds the answers. */
 const ASK_AFTER_MS = 3000;
 
-/** Makers add models without a new version of their app. */
-const MODELS_KEPT_MS = 24 * 3_600_000;
-const KnownModelsSchema = z.object({ at: z.number(), output: ModelsOutputSchema });
-
 /** What Antigravity says on a Linux that does not have the group. */
 const NO_GROUP_NOBODY = "Group nobody not found";
-
-const NOT_INSTALLED = "harness_not_installed";
 
 const SILENT: AgentListener = {
   text() {},
@@ -64,66 +41,20 @@ const SILENT: AgentListener = {
 };
 
 export function createHarnesses(context: RuntimeContext, environment: Environment = process.env): Harnesses {
-  const { database, records, now } = context;
+  const { membership } = context;
   const probes = createProbes(context, environment);
   const modelReads = new Map<EngineId, Promise<ModelsOutput>>();
   const agents = new Set<Agent>();
   const spare = createSpareProcess();
   const firstStarts = createFirstStarts();
+  const plans = createPlanLimits(context);
+  const models = createKnownModels(context);
+  const launches = createLaunches(context.directory, environment);
   let asking: NodeJS.Timeout | undefined;
-
-  const selectLimit = database.prepare<[string], { at: number; resets_at: number | null }>(
-    `SELECT at, json_extract(payload_json, '$.resets_at') AS resets_at FROM events
-     WHERE type = 'rate_limited' AND json_extract(payload_json, '$.harness') = ?
-     ORDER BY at DESC, session_id DESC, seq DESC LIMIT 1`,
-  );
-  // The list of types is that of the index.
-  const selectLaterWork = database.prepare<{ id: string; at: number }, unknown>(
-    `SELECT 1 FROM sessions WHERE harness_id = @id AND state = 'done' AND last_event_at > @at AND EXISTS (
-       SELECT 1 FROM events WHERE session_id = sessions.id AND at > @at AND type = 'done'
-         AND type IN ('done', 'error', 'rate_limited', 'permission_request', 'permission_resolved')) LIMIT 1`,
-  );
-  const selectModels = database.prepare<[string, string], { value_json: string }>(
-    "SELECT value_json FROM harness_results WHERE harness_id = ? AND kind = 'models' AND fingerprint = ?",
-  );
-  const deleteModels = database.prepare(
-    "DELETE FROM harness_results WHERE harness_id = ? AND kind = 'models'",
-  );
-  const storeModels = database.prepare(
-    `INSERT INTO harness_results (harness_id, kind, fingerprint, value_json) VALUES (?, 'models', ?, ?)
-     ON CONFLICT DO UPDATE SET fingerprint = excluded.fingerprint, value_json = excluded.value_json`,
-  );
-
-  const forgetLimit = (id: EngineId) => records.put(LIMITS_OVER, id, { at: now() });
-  const limitsOverAt = (id: EngineId) =>
-    (records.get(LIMITS_OVER, id)?.value as { readonly at: number } | undefined)?.at ?? 0;
-
-  /** The usage limit that the app last reported; null when it has ended or was forgotten, or the app has worked since. */
-  function currentLimit(id: EngineId): { readonly at: number; readonly resets_at: number } | null {
-    const { at, resets_at } = selectLimit.get(id) ?? { at: 0, resets_at: null };
-    if (resets_at === null || resets_at <= now() || at <= limitsOverAt(id)) return null;
-    if (selectLaterWork.get({ id, at })) return null;
-    return { at, resets_at };
-  }
-
-  /** Wakes up when the next of the known usage limits is over. */
-  let limitEnd: NodeJS.Timeout | undefined;
-  function awaitLimitEnd(): void {
-    clearTimeout(limitEnd);
-    const ends = ENGINE_IDS.flatMap((id) => currentLimit(id)?.resets_at ?? []);
-    if (ends.length === 0) return;
-    limitEnd = setTimeout(tellOfLimits, Math.min(Math.min(...ends) - now(), LONGEST_TIMER_MS));
-    limitEnd.unref();
-  }
-  /** Whoever shows the AI apps looks again. */
-  function tellOfLimits(): void {
-    context.notices.publish({ type: "tools" });
-    awaitLimitEnd();
-  }
 
   /** Where the app itself chooses, it knows nothing of what the person has switched off. */
   async function avoidModelsOff(id: EngineId, agent: Agent): Promise<void> {
-    const off = new Set(readPicks(id).disabled_models);
+    const off = new Set(models.picks(id).disabled_models);
     if (off.size === 0) return;
     const { all } = agent.models;
     const isOn = (model: (typeof all)[number]) => !off.has(model.id) && !off.has(model.resolvedModel ?? "");
@@ -138,40 +69,13 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     }
   }
 
-  const modelsFingerprint = ({ path, version }: Probe) => JSON.stringify([path, version]);
-  function knownModels(id: EngineId, found: Probe): z.infer<typeof KnownModelsSchema> | undefined {
-    const text = selectModels.get(id, modelsFingerprint(found))?.value_json;
-    return KnownModelsSchema.safeParse(parseJson(text ?? "")).data;
-  }
-
-  function readPicks(id: EngineId): ModelPicks {
-    const stored = ModelPicksSchema.safeParse(records.get(PICKS, id)?.value);
-    return stored.data ?? { harness: id, disabled_models: [] };
-  }
-
-  const readPlan = (id: EngineId) => (records.get(PLAN_USAGE, id)?.value as PlanUsage | undefined) ?? null;
-
-  /** Of the whole app, as long as the window has not begun anew. */
-  function planWindow(id: EngineId, kind: PlanWindow["kind"]): QuotaWindow | null {
-    const found = readPlan(id)?.windows.find((window) => window.kind === kind && window.model === null);
-    if (!found || found.used_percent === null || (found.resets_at ?? Infinity) <= now()) return null;
-    return { used_percent: found.used_percent, resets_at: found.resets_at };
-  }
-
-  /** The person has switched off every model that the app has. */
-  function areModelsOff(id: EngineId, found: Probe): boolean {
-    const { disabled_models: off } = readPicks(id);
-    const models = off.length > 0 ? (knownModels(id, found)?.output.models ?? []) : [];
-    return models.length > 0 && models.every((model) => off.includes(model.id));
-  }
-
   function describe(id: EngineId, found: Probe): Harness {
     const { capabilities, steering } = AI_APPS[id];
-    const resets_at = currentLimit(id)?.resets_at ?? null;
-    const modelsOff = areModelsOff(id, found);
+    const resets_at = plans.current(id)?.resets_at ?? null;
+    const modelsOff = models.areOff(id, found);
     const quota: Quota = {
-      five_hour: planWindow(id, "five_hour"),
-      weekly: planWindow(id, "weekly"),
+      five_hour: plans.window(id, "five_hour"),
+      weekly: plans.window(id, "weekly"),
       ...(resets_at !== null && { unknown: { used_percent: 100, resets_at } }),
     };
     return {
@@ -200,49 +104,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     return id.success ? id.data : refuse("harness_not_found", "There is no such AI app", { harness });
   }
 
-  /** What Mivo installed to speak for an app does not bring the app along. */
-  function spokenFor(id: EngineId, { isAdapter }: Speaker): Record<string, string> {
-    const { command, spokenFor: variable } = AI_APPS[id];
-    const path = isAdapter ? findCommand(command, environment) : null;
-    return variable === undefined || path === null ? {} : { [variable]: path };
-  }
-
-  function launchOf(id: EngineId): LaunchCommand | null {
-    const speaker = findSpeaker(AI_APPS[id], environment);
-    // What speaks for an app starts without it, too, and then fails in words of its own.
-    if (!speaker || findCommand(AI_APPS[id].command, environment) === null) return null;
-    const own = id === "opencode" ? providerVariables(context.directory, environment) : {};
-    const settings = { ...AI_APPS[id].environment, ...own };
-    return {
-      path: speaker.path,
-      args: speaker.args,
-      env: { ...coworkerEnvironment(environment), ...spokenFor(id, speaker), ...settings },
-    };
-  }
-
-  /** The command as it runs for one start. */
-  function commandFor(
-    id: EngineId,
-    launch: LaunchCommand | null,
-    { fence, variables, secrets }: AgentStart,
-  ): SessionCommand {
-    if (!launch) {
-      throw new AgentError({
-        type: "failed",
-        message: absenceOf(AI_APPS[id]),
-        code: NOT_INSTALLED,
-      });
-    }
-    return {
-      ...within(fence, launch),
-      env: { ...launch.env, ...variables, ...secrets },
-      common: { ...coworkerEnvironment(environment), ...variables },
-    };
-  }
-
   const openWith = async (
     id: EngineId,
-    launch: LaunchCommand | null,
     start: AgentStart,
     listener: AgentListener,
     signal?: AbortSignal,
@@ -252,15 +115,13 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       if (agent) agents.delete(agent);
       listener.exited();
     };
-    const planUsage = (windows: readonly PlanWindow[]) => {
-      records.put(PLAN_USAGE, id, { at: now(), windows: windows.map((window) => ({ ...window })) });
-    };
+    const planUsage = (windows: readonly PlanWindow[]) => plans.noteUsage(id, windows);
     // The protocol takes long to load, and nobody speaks it while the Runtime starts.
     const { openAgent } = await import("./open-agent");
     const failed = () => probes.noteWork(id, false);
     const heard = { ...listener, exited, planUsage, failed };
     try {
-      const command = commandFor(id, launch, start);
+      const command = launches.command(id, start);
       agent = await openAgent(AI_APPS[id], command, start, heard, { firstStarts, spare, signal });
     } catch (error) {
       if (!signal?.aborted) failed();
@@ -279,7 +140,6 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     try {
       agent = await openWith(
         id,
-        launchOf(id),
         {
           cwd,
           mode: "auto" as const,
@@ -298,7 +158,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
         SILENT,
       );
       const output = catalogueOf(id, agent);
-      storeModels.run(id, modelsFingerprint(found), JSON.stringify({ at: now(), output }));
+      models.keep(id, found, output);
       return output;
     } finally {
       await agent?.close();
@@ -307,12 +167,9 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
 
   return {
     start() {
-      context.notices.subscribe((notice) => {
-        // Once it is stored.
-        if (notice.type === "event" && notice.event.type === "rate_limited") setImmediate(tellOfLimits);
-      });
+      plans.start();
       asking = setTimeout(() => {
-        awaitLimitEnd();
+        plans.watch();
         probes.askAll().catch((error: unknown) => {
           context.log("warn", "The AI apps could not be looked at", { error: String(error) });
         });
@@ -323,8 +180,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       const ids = harness === undefined ? ENGINE_IDS : [idOf(harness)];
       if (anew)
         for (const id of ids) {
-          deleteModels.run(id);
-          forgetLimit(id);
+          models.drop(id);
+          plans.end(id);
         }
       return Promise.all(
         ids.map(async (id) => {
@@ -339,8 +196,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       const id = idOf(harness);
       const { probe } = await probes.recall(id);
       if (probe.path === null) refuse("harness_not_installed", "The AI app is not installed", { harness });
-      const known = knownModels(id, probe);
-      if (known && now() - known.at < MODELS_KEPT_MS) return known.output;
+      const known = models.known(id, probe);
+      if (known && !known.isOld) return known.output;
       let reading = modelReads.get(id);
       if (!reading) {
         reading = readModels(id, probe).finally(() => modelReads.delete(id));
@@ -354,74 +211,37 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     },
     forget(harness) {
       spare.end();
-      deleteModels.run(idOf(harness));
-      records.remove(PLAN_USAGE, harness);
-      forgetLimit(idOf(harness));
-      tellOfLimits();
+      models.drop(idOf(harness));
+      plans.forget(idOf(harness));
     },
-    planUsage: (harness) => readPlan(idOf(harness)),
-    limitSeenAt: (harness) => currentLimit(idOf(harness))?.at ?? null,
-    picks: (harness) => readPicks(idOf(harness)),
+    planUsage: (harness) => plans.usage(idOf(harness)),
+    limitSeenAt: (harness) => plans.current(idOf(harness))?.at ?? null,
+    picks: (harness) => models.picks(idOf(harness)),
     async requireModel(harness, model) {
       const id = idOf(harness);
-      const { disabled_models: off } = readPicks(id);
+      const { disabled_models: off } = models.picks(id);
       if (off.length === 0) return;
       const { probe } = await probes.recall(id);
-      const areAllOff = areModelsOff(id, probe);
+      const areAllOff = models.areOff(id, probe);
       if (!areAllOff && !(model !== null && off.includes(model))) return;
       const reason = areAllOff ? "models_disabled" : "model_disabled";
       refuse("no_harness_available", "The person has switched the model off", { harness, reason });
     },
     setPicks(picks) {
-      records.put(PICKS, idOf(picks.harness), picks);
+      models.pick(idOf(picks.harness), picks);
       context.notices.publish({ type: "tools" });
       return picks;
     },
-    async route({ harness, among = ENGINE_IDS, requires, scope, isPatient = false }) {
-      const named = harness === null ? null : idOf(harness);
-      const ids = named === null ? among.map(idOf) : [named];
-      const earlier = ids.filter(probes.hasAnswered);
-      const look = async (probe: (id: EngineId) => Promise<Probe>) => {
-        const found = await Promise.all(
-          ids.map(async (id) => {
-            const own = describe(id, await probe(id));
-            return scope === undefined ? own : context.membership.describe(scope, own);
-          }),
-        );
-        const candidates = found.map(({ id, capabilities, routing_reason }): RoutingCandidate => {
-          const isAble = requires.every((capability) => capabilities.includes(capability));
-          const reason = routing_reason === "eligible" && !isAble ? "missing_capability" : routing_reason;
-          return { id, eligible: reason === "eligible", reason };
-        });
-        return { found, candidates, chosen: candidates.find(({ eligible }) => eligible) };
-      };
-      // Nobody waits for a broken app while another one can work.
-      const known = await look(probes.latest);
-      const { found, candidates, chosen } = known.chosen
-        ? known
-        : await look((id) => (earlier.includes(id) ? probes.ask(id) : probes.latest(id)));
-      if (chosen) return { harness: chosen.id, reason: named === null ? "eligible" : "explicit", candidates };
-      const reason = named === null ? null : candidates[0]?.reason;
-      // A used-up quota does not keep a chat from starting: its first message waits.
-      if (named !== null && reason && (reason === "rate_limited" || (isPatient && TOLD_AT_WORK.has(reason))))
-        return { harness: named, reason: "explicit", candidates };
-      if (reason === "not_installed")
-        refuse("harness_not_installed", "The AI app is not installed", {
-          harness,
-          ...(lacksAdapter(found[0]) && { reason: "no_adapter" }),
-        });
-      if (reason === "not_logged_in") refuse("login_required", "The AI app needs a login", { harness });
-      return refuse("no_harness_available", "No AI app is available", { candidates });
-    },
+    route: createRouting({ membership, probes, idOf, describe }),
     open: async (harness, start, listener, signal) => {
       const id = idOf(harness);
-      const agent = await openWith(id, launchOf(id), start, listener, signal);
+      const agent = await openWith(id, start, listener, signal);
       if (start.model === null) await avoidModelsOff(id, agent);
       return agent;
     },
     async getReady(harness, start, signal) {
       const id = idOf(harness);
-      const command = commandFor(id, launchOf(id), start);
+      const command = launches.command(id, start);
       const { hasAnswered, launchFor, startApp } = await import("./app-process");
       const app = AI_APPS[id];
       if (firstStarts.isUnderWay(app)) return;
@@ -430,7 +250,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     },
     async pastWork() {
       const works = ENGINE_IDS.map(async (harness) => {
-        const launch = launchOf(harness);
+        const launch = launches.of(harness);
         if (!launch) return [];
         const { listConversations } = await import("./protocol");
         const state = harness === "opencode" ? makeState(environment) : null;
@@ -448,15 +268,12 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     },
     async stop() {
       clearTimeout(asking);
-      clearTimeout(limitEnd);
+      plans.stop();
       spare.end();
       await Promise.all([probes.stop(), ...[...agents].map((agent) => agent.close())]);
     },
   };
 }
-
-/** What an AI app itself tells as soon as it is to work. */
-const TOLD_AT_WORK: ReadonlySet<string> = new Set<RoutingReason>(["unhealthy", "not_logged_in"]);
 
 function reasonOf(
   { path, canSpeak, isHealthy, signedIn }: Probe,

@@ -1,3 +1,4 @@
+import { setMaxListeners } from "node:events";
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
 import { parseJson } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
@@ -6,7 +7,7 @@ import { type Environment, findCommand } from "./environment";
 import { type Probe, ProbeSchema, probeApp } from "./probe";
 
 /** What the AI apps said of themselves. To ask them all takes seconds, for which nobody should have to wait. */
-interface Probes {
+export interface Probes {
   /**
    * Asks the app, unless it has said since the Runtime started that it can work. What keeps it from that may end at any
    * time, and nobody would tell.
@@ -39,6 +40,8 @@ export function createProbes(
   const running = new Set<Promise<Probe>>();
   const ending = new AbortController();
   const { signal } = ending;
+  // All that is asked at the same time listens to it.
+  setMaxListeners(0, signal);
   let hasToldEarlier = false;
 
   const select = database
