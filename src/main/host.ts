@@ -500,8 +500,8 @@ export interface HostImage {
 // --- The system around the application
 
 export interface HostShell {
-  /** Opens an address with the program that the system has for it. */
-  openExternal(url: string): Promise<void>;
+  /** Opens an address with the program that the system has for it. `onRefused` hears later if it has none, or that fails. */
+  openExternal(url: string, onRefused?: () => void): Promise<void>;
   /** Opens a file or folder with its program; gives "" or the system's error text. */
   openPath(path: string): Promise<string>;
   showInFolder(path: string): void;

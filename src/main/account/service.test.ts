@@ -83,11 +83,13 @@ function start({
     opened: string[];
     selected: (string | undefined)[];
     names: unknown[];
+    refuse: () => void;
   } = {
     events: [],
     opened: [],
     selected: [],
     names: [],
+    refuse: () => {},
   };
   const pages: Promise<{ status: number; text: string }>[] = [];
   const service = createAccountService({
@@ -97,8 +99,9 @@ function start({
     avatar: createAvatarCache(join(folder, "account-avatar.json"), given),
     fetch: given,
     isOnline: () => true,
-    async open(url) {
+    async open(url, onRefused = () => {}) {
       heard.opened.push(url);
+      heard.refuse = onRefused;
       if (person && url.includes("/oidc/auth?")) pages.push(signInAs(person, url));
     },
     signIn: (request) => signInWithBrowser(request, { returnLink: "mivo://return?to=signin" }),
@@ -178,7 +181,11 @@ describe("the account", () => {
     waiting.push(ask("signIn"));
     await vi.waitFor(() => expect(heard.events).toHaveLength(2));
     expect(heard.opened).toEqual(Array(3).fill(heard.opened[0]));
+    heard.refuse();
+    expect(heard.events.at(-1)).toEqual({ event: "unopened", address: heard.opened[0] });
     expect(await ask("cancel")).toEqual(signedOut);
+    heard.refuse();
+    expect(heard.events).toHaveLength(3);
     expect(await Promise.all(waiting)).toEqual(Array(3).fill({ ok: false, error: "failed" }));
     expect(await ask("reopen")).toEqual({ ok: false, error: "failed" });
   });

@@ -37,8 +37,8 @@ interface AccountServiceOptions
   readonly base: string;
   readonly fetch: AccountFetch;
   readonly isOnline: () => boolean;
-  /** Opens an address in the person's browser. */
-  readonly open: (url: string) => Promise<void>;
+  /** Opens an address in the person's browser; `onRefused` hears later if there is none that does. */
+  readonly open: (url: string, onRefused?: () => void) => Promise<void>;
   readonly signIn: (request: SignInRequest) => Promise<SignInResult>;
   readonly notify: (event: AccountEvent) => void;
   /** A read found nobody signed in. */
@@ -141,8 +141,13 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
     return reply;
   };
 
+  const openSignInPage = (url: string) =>
+    open(url, () => {
+      if (signInRun?.url === url) notify({ event: "unopened", address: url });
+    });
+
   const showInBrowser = async (url: string) => {
-    await open(url);
+    await openSignInPage(url);
     notify({ event: "opened" });
   };
 
@@ -285,7 +290,7 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
           return current();
         case "reopen":
           if (signInRun?.url === undefined) return FAILED;
-          return open(signInRun.url).then(current, () => FAILED);
+          return openSignInPage(signInRun.url).then(current, () => FAILED);
         case "signIn":
           // A page that was loaded anew does not know of the browser's.
           if (signInRun?.url !== undefined) void showInBrowser(signInRun.url).catch(() => {});

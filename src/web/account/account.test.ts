@@ -96,7 +96,11 @@ it("signs in once at a time, and takes the late end of a cancelled sign-in for w
   const signIn = startSignIn();
   expect(await startSignIn()).toBe(false);
   handleAccountEvent({ event: "opened" });
-  expect(accountFlowStore.getSnapshot().active?.phase).toBe("waiting");
+  handleAccountEvent({ event: "unopened", address: "https://sign.in/" });
+  expect(accountFlowStore.getSnapshot().active).toMatchObject({
+    phase: "waiting",
+    address: "https://sign.in/",
+  });
   await cancelHandoff();
   expect(asked).toEqual(["signIn", "cancel"]);
   resolve(signedIn);

@@ -6,7 +6,7 @@ import { bridgeOf, followBridge } from "../device/bridge";
 import { refreshHarnesses } from "../engines/apps/harness-refresher";
 import { navigate } from "../router/router";
 import { notifyFolderPicked } from "../runtime/folder-picked";
-import { accountFlowStore, accountStore, SIGNED_OUT } from "../stores/account";
+import { type ActiveHandoff, accountFlowStore, accountStore, SIGNED_OUT } from "../stores/account";
 import { startStartupSpan } from "../telemetry/traces";
 import { runAccountOperation } from "./operations";
 
@@ -29,6 +29,11 @@ function readIfSignedIn() {
   if (isSignedIn()) void runAccountOperation({ op: "read" });
 }
 
+function changeSignIn(change: Partial<ActiveHandoff>) {
+  const { active, failed } = accountFlowStore.getSnapshot();
+  if (active?.request.op === "signIn") accountFlowStore.set({ active: { ...active, ...change }, failed });
+}
+
 /** What the main process tells of the account and of links that were followed into the app. */
 export function handleAccountEvent(event: AccountEvent): void {
   switch (event.event) {
@@ -41,12 +46,12 @@ export function handleAccountEvent(event: AccountEvent): void {
     case "engines":
       void refreshHarnesses();
       break;
-    case "opened": {
-      const { active, failed } = accountFlowStore.getSnapshot();
-      if (active?.request.op === "signIn")
-        accountFlowStore.set({ active: { ...active, phase: "waiting" }, failed });
+    case "opened":
+      changeSignIn({ phase: "waiting" });
       break;
-    }
+    case "unopened":
+      changeSignIn({ address: event.address });
+      break;
     case "open":
       navigate(OPEN_PAGE_ROUTES[event.page]);
       break;

@@ -134,7 +134,7 @@ export async function startAccountHandoff(request: AccountRequest, key: string):
   emailCodeGeneration += 1;
   lastHandoffId += 1;
   const id = lastHandoffId;
-  accountFlowStore.set({ active: { request, key, phase: "opening", id }, failed: null });
+  accountFlowStore.set({ active: { request, key, phase: "opening", id, address: null }, failed: null });
   const { emailLink: _, ...known } = accountStore.getSnapshot();
   accountStore.set({ ...known, error: null });
 

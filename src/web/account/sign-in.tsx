@@ -11,7 +11,7 @@ import { MascotIllustration } from "../ui/mascot/pictures";
 import { dismissToastsByTitle, showErrorToast } from "../ui/toasts";
 import { FramedPage } from "../window/chrome";
 import { EmailCodeSignIn } from "./email-code";
-import { HandoffActions, HandoffSpinner, useHandoffPhase } from "./handoff";
+import { HandoffActions, HandoffAddress, HandoffSpinner, useHandoffPhase } from "./handoff";
 import { retryFailedHandoff, SIGN_IN, startSignIn } from "./operations";
 
 /** Where everybody who is not signed in begins. */
@@ -58,7 +58,10 @@ function Welcome({ ref, handoff }: WelcomeProps) {
         )}
       </div>
       {isWaiting ? (
-        <HandoffActions />
+        <>
+          <HandoffActions />
+          <HandoffAddress />
+        </>
       ) : (
         <Button
           variant="primary"

@@ -37,8 +37,15 @@ export interface Handoff {
   readonly key: string;
 }
 
+export interface ActiveHandoff extends Handoff {
+  readonly id: number;
+  readonly phase: "opening" | "waiting";
+  /** Where the person goes on if no browser has opened; null as far as one has. */
+  readonly address: string | null;
+}
+
 interface AccountFlow {
-  readonly active: (Handoff & { readonly id: number; readonly phase: "opening" | "waiting" }) | null;
+  readonly active: ActiveHandoff | null;
   readonly failed: Handoff | null;
 }
 

@@ -135,6 +135,8 @@ export type AccountReply = z.infer<typeof AccountReplySchema>;
 export const AccountEventSchema = z.discriminatedUnion("event", [
   /** The browser shows the sign-in page. */
   z.strictObject({ event: z.literal("opened") }),
+  /** The system has no browser that could: the person has to take the address to one. */
+  z.strictObject({ event: z.literal("unopened"), address: z.url() }),
   /** The account's credentials ran out. */
   z.strictObject({ event: z.literal("expired") }),
   /** The Runtime read its AI apps anew. */

@@ -45,6 +45,8 @@ export const EN_FRAME = {
   "windowControls.close": "Close",
   "handoff.opening": "Opening your web browser…",
   "handoff.openAgain": "Open the page again",
+  "handoff.noBrowser": "If no browser has opened, copy this address and paste it into one.",
+  "handoff.copyAddress": "Copy address",
   "handoff.waiting.title": "Finish in your web browser",
   "handoff.waiting.body": "When you’re done there, come back to this window. Mivo updates on its own.",
   "panel.show": "Show side panel",

@@ -48,6 +48,9 @@ export const NB_FRAME: Translation<typeof EN_FRAME> = {
   "windowControls.close": "Lukk",
   "handoff.opening": "Åpner nettleseren din…",
   "handoff.openAgain": "Åpne siden igjen",
+  "handoff.noBrowser":
+    "Hvis ingen nettleser har åpnet seg, kan du kopiere denne adressen og lime den inn i en.",
+  "handoff.copyAddress": "Kopier adressen",
   "handoff.waiting.title": "Fullfør i nettleseren din",
   "handoff.waiting.body": "Kom tilbake til dette vinduet når du er ferdig der, så ordner Mivo resten.",
   "panel.show": "Vis sidepanel",

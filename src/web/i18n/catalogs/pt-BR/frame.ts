@@ -48,6 +48,8 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "windowControls.close": "Fechar",
   "handoff.opening": "Abrindo seu navegador…",
   "handoff.openAgain": "Abrir a página de novo",
+  "handoff.noBrowser": "Se nenhum navegador abriu, copie este endereço e cole-o em um.",
+  "handoff.copyAddress": "Copiar endereço",
   "handoff.waiting.title": "Termine no seu navegador",
   "handoff.waiting.body": "Quando terminar por lá, volte para esta janela. O Mivo cuida do resto.",
   "panel.show": "Mostrar painel lateral",
