@@ -71,6 +71,7 @@ export function findBrowsers(
   if (first !== undefined) return [first, ...others];
   throw new StartError(
     "Mivo needs Chromium, Chrome or Edge. Install one (on Debian: sudo apt install chromium) or name its program in MIVO_CHROMIUM.",
+    "noBrowser",
   );
 }
 

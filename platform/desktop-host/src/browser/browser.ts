@@ -102,7 +102,10 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
     session.send("Emulation.getScreenInfos"),
   ]).catch((error: Error) => {
     if (error instanceof TargetGoneError) return chromium.endedAtStart;
-    throw new StartError(`Mivo needs a newer Chromium than ${options.program} (${error.message}).`);
+    throw new StartError(
+      `Mivo needs a newer Chromium than ${options.program} (${error.message}).`,
+      "noWindow",
+    );
   });
   const { left: x = 0, top: y = 0, width = 1280, height = 800 } = bounds;
   return {

@@ -199,7 +199,10 @@ export async function launchChromium(
     child.once("error", ({ message }) => resolve(message));
   });
   const endedAtStart = exited.then((): never => {
-    throw new StartError(`Chromium (${options.program}) ended while it was starting. ${log.lastError()}`);
+    throw new StartError(
+      `Chromium (${options.program}) ended while it was starting. ${log.lastError()}`,
+      "noWindow",
+    );
   });
   endedAtStart.catch(() => {});
   const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable);
