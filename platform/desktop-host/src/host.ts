@@ -13,7 +13,7 @@ import { createApp } from "./desktop/app";
 import { createCrashReporter } from "./desktop/crash-reporter";
 import { createDesk } from "./desktop/desk";
 import { createDesktopNotices } from "./desktop/desktop-notices";
-import { showDialogs } from "./desktop/dialog-windows";
+import { createNoticeWindows, type OpenPopUp, showDialogs } from "./desktop/dialog-windows";
 import { dialogWords } from "./desktop/dialog-words";
 import { createDialogs } from "./desktop/dialogs";
 import { createImages } from "./desktop/images";
@@ -169,30 +169,40 @@ export async function createHost(
     entry: className,
     onEnd: (how, id) => notifications.end(how, id),
   });
+  const openPopUp: OpenPopUp = async (size, url, inCorner) => {
+    await app.whenReady();
+    if (!browser) throw new TargetGoneError("There is no browser to show a dialog in");
+    // In the middle of the application's window, as that is now.
+    const over = { left: 0, top: 0, ...size, ...(await browser.surface.readBounds()) };
+    const popUp = browser.nextPopUp();
+    const width = Math.round(Math.min(size.width * zoom, over.width));
+    const height = Math.round(Math.min(size.height * zoom, over.height));
+    const { workArea } = browser.displays[0] ?? {};
+    const place =
+      inCorner && workArea
+        ? { left: workArea.x + workArea.width - width, top: workArea.y }
+        : {
+            left: Math.round(over.left + (over.width - width) / 2),
+            top: Math.round(over.top + (over.height - height) / 2),
+          };
+    await callExtension("openPopUp", { ...place, width, height, url, focused: !inCorner });
+    return { popUp: await popUp, zoom };
+  };
+  const noticeWindows = createNoticeWindows(look, openPopUp, (how, id) => notifications.end(how, id));
   const notifications = createNotifications(desk, {
     async show(id, title, body) {
       if (!hasDisplay || (await notices.show(id, title, body))) return;
-      callExtension("showNotification", String(id), title, body).catch(ignoreGone);
+      if (process.platform === "linux") noticeWindows.show(id, title, body);
+      else callExtension("showNotification", String(id), title, body).catch(ignoreGone);
     },
     async close(id) {
       if (!hasDisplay || (await notices.close(id))) return;
-      callExtension("closeNotification", String(id)).catch(ignoreGone);
+      if (process.platform === "linux") noticeWindows.close(id);
+      else callExtension("closeNotification", String(id)).catch(ignoreGone);
     },
   });
-  if (hasDisplay)
-    showDialogs(desk, dialogs, app.path("home"), look, async (size, url) => {
-      await app.whenReady();
-      if (!browser) throw new TargetGoneError("There is no browser to show a dialog in");
-      // In the middle of the application's window, as that is now.
-      const over = { left: 0, top: 0, ...size, ...(await browser.surface.readBounds()) };
-      const popUp = browser.nextPopUp();
-      const width = Math.round(Math.min(size.width * zoom, over.width));
-      const height = Math.round(Math.min(size.height * zoom, over.height));
-      const left = Math.round(over.left + (over.width - width) / 2);
-      const top = Math.round(over.top + (over.height - height) / 2);
-      await callExtension("openPopUp", { left, top, width, height, url });
-      return { popUp: await popUp, zoom };
-    });
+  void windows.first.then((window) => window.on("focus", noticeWindows.closeAll));
+  if (hasDisplay) showDialogs(desk, dialogs, app.path("home"), look, openPopUp);
 
   const devtools = async () => {
     await app.whenReady();

@@ -8,7 +8,14 @@ export interface ExtensionApi {
   showNotification(id: string, title: string, message: string): Promise<void>;
   closeNotification(id: string): Promise<void>;
   /** A small window with a page that the host goes on to fill. */
-  openPopUp(place: { left: number; top: number; width: number; height: number; url: string }): Promise<void>;
+  openPopUp(place: {
+    left: number;
+    top: number;
+    width: number;
+    height: number;
+    url: string;
+    focused: boolean;
+  }): Promise<void>;
   /** Scales a PNG and writes it in another form; both are base64. */
   encodeImage(
     png: string,

@@ -79,7 +79,7 @@ const api: ExtensionApi = {
     await chrome.notifications.clear(id);
   },
   async openPopUp(place) {
-    await chrome.windows.create({ ...place, type: "popup", focused: true });
+    await chrome.windows.create({ ...place, type: "popup" });
   },
   async encodeImage(png, { width, height }, type, quality) {
     const picture = await (await fetch(`data:image/png;base64,${png}`)).blob();
