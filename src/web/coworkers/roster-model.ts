@@ -70,7 +70,10 @@ type WorkPlaces = Pick<RosterData, "projects"> & {
 };
 
 /** Where a coworker leads, works or has something to do at set times. */
-function projectsOfCoworker(id: string, { projects, chats, tasks }: WorkPlaces): RosterRow["projects"] {
+export function projectsOfCoworker(
+  id: string,
+  { projects, chats, tasks }: WorkPlaces,
+): RosterRow["projects"] {
   const projectIds = new Set([
     ...tasks.flatMap(({ schedules }) => schedules.map(({ project_id }) => project_id)),
     ...chats.filter(({ archived }) => !archived).map(({ project_id }) => project_id),

@@ -1,3 +1,4 @@
+import { isTrainingChat } from "@mivo/shared/records/chat";
 import { type ReactNode, useId } from "react";
 import { useRenameItem } from "../../actions/rename-record";
 import { useTeachTask } from "../../actions/teach-chat";
@@ -5,8 +6,9 @@ import { useI18n } from "../../i18n/use-i18n";
 import { usePublishMenuItem } from "../../marketplace/publish";
 import { COWORKERS_HASH, coworkerRoute, personalNewHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
+import { useCalmChats } from "../../stores/calm";
 import { useTablesLoaded } from "../../stores/loaded";
-import { type RecordRow, useCoworkers, useProjects } from "../../stores/records";
+import { type RecordRow, useCoworkers, useProjects, useTrainedTasks } from "../../stores/records";
 import { useReconcileOnProfile } from "../../tasks/reconcile";
 import { Avatar } from "../../ui/avatar";
 import { Button } from "../../ui/button";
@@ -17,6 +19,7 @@ import { TabList } from "../../ui/tabs";
 import { PageNotFound } from "../../window/not-found";
 import { instructionsFile } from "../file-text";
 import { LearnedList } from "../learned-views";
+import { projectsOfCoworker } from "../roster-model";
 import { AdvancedTab } from "./advanced-tab";
 import { ChatsTab } from "./chats-tab";
 import { PageColumn } from "./page-column";
@@ -77,8 +80,14 @@ function CoworkerProfileHeader({ coworker, tab, panel }: CoworkerProfileHeaderPr
   const { text, formatList } = useI18n();
   const { id, value } = coworker;
   const { name } = value;
-  // Every coworker is a teammate in all of them.
-  const projects = useProjects().flatMap((project) => (project.value.archived ? [] : [project.value.name]));
+  const isOwn = (row: { readonly value: { readonly coworker_id: string } }) => row.value.coworker_id === id;
+  const projects = projectsOfCoworker(id, {
+    projects: useProjects().filter((project) => !project.value.archived),
+    chats: useCalmChats().flatMap((chat) => (isOwn(chat) && !isTrainingChat(chat.value) ? [chat.value] : [])),
+    tasks: useTrainedTasks()
+      .filter(isOwn)
+      .map((task) => task.value),
+  }).map((project) => project.name);
   const { pending, teach } = useTeachTask(id, name);
   return (
     <>
