@@ -49,6 +49,18 @@ const routeChanged = createSignal();
 let acceptedHash = "";
 /** The hash that needs no further handling; null has the next event handled in any case. */
 let handledHash: string | null = null;
+/** Which of the browser's entries that is. */
+let acceptedEntry = 0;
+/** The browser is on its way back there, and has another address until then. */
+let isReturning = false;
+
+const currentEntry = (): number => window.navigation?.currentEntry?.index ?? 0;
+
+function accept(): void {
+  acceptedHash = window.location.hash;
+  acceptedEntry = currentEntry();
+  handledHash = acceptedHash;
+}
 
 function navigationState(): NavigationState | undefined {
   if (navigation && navigation.hash !== window.location.hash) navigation = null;
@@ -57,7 +69,7 @@ function navigationState(): NavigationState | undefined {
 
 /** The identical object until the hash or its navigation state changes. */
 export function currentRoute(): CurrentRoute {
-  const { hash } = window.location;
+  const hash = isReturning ? acceptedHash : window.location.hash;
   const state = navigationState();
   if (cached?.hash !== hash || cached.state !== state)
     cached = { hash, state, route: withArrival(parseRoute(hash), state) };
@@ -85,8 +97,7 @@ export const useRoute = (): CurrentRoute => useSyncExternalStore(subscribeRoute,
 /** Hears of every accepted change of route. While nobody listens, no leave guard is asked either. */
 export function subscribeRoute(listener: () => void): () => void {
   if (!routeChanged.isHeard()) {
-    acceptedHash = window.location.hash;
-    handledHash = acceptedHash;
+    accept();
     window.addEventListener("hashchange", handleHashChange);
   }
   const unsubscribe = routeChanged.subscribe(listener);
@@ -129,8 +140,7 @@ export function continueAt(hash: string, state?: NavigationState): void {
   const { history, location } = window;
   history.replaceState(history.state, "", hash);
   navigation = state === undefined ? null : { hash: location.hash, state };
-  acceptedHash = location.hash;
-  handledHash = acceptedHash;
+  accept();
   notifyRouteListeners();
 }
 
@@ -158,23 +168,26 @@ export function openNewChatWithTaskRun(projectId: string, coworkerId: string, ta
 
 function handleHashChange() {
   const { hash } = window.location;
+  if (hash === acceptedHash) isReturning = false;
   if (hash === handledHash) return;
   if (isKeptFrom(hash)) {
     returnToAccepted();
     return;
   }
-  acceptedHash = hash;
-  handledHash = hash;
+  accept();
   if (currentRoute().name === "settings-about" || navigationState() === STARTED_CHAT) notifyRouteListeners();
   else runPageTransition(notifyRouteListeners);
 }
 
-/** Puts the address back in its history entry, which fires no event. */
+/** Puts the address back: in the entry that the move has made, or by leaving the earlier one that it led to as it is. */
 function returnToAccepted() {
   const { history, location } = window;
   handledHash = acceptedHash;
   navigation = null;
-  history.replaceState(history.state, "", acceptedHash || location.pathname + location.search);
+  const steps = acceptedEntry - currentEntry();
+  isReturning = steps > 0;
+  if (isReturning) history.go(steps);
+  else history.replaceState(history.state, "", acceptedHash || location.pathname + location.search);
 }
 
 function notifyRouteListeners() {
