@@ -49,20 +49,21 @@ interface SidebarState {
   readonly toggle: () => void;
 }
 
-/** In a narrow window the sidebar opens over the page and closes with every step the person takes. */
+/** Where the window or a wide panel leaves no room for it, the sidebar opens over the page and closes with the next step. */
 function useSidebarState(): SidebarState {
-  const isNarrow = useNarrowWindow();
   const hasWidePanel = useWidePanel();
+  const lacksRoom = useNarrowWindow() || hasWidePanel;
   const [isWanted, setIsWanted] = useState(true);
   const [isOpen, setIsOpen] = useState(false);
   useEffect(() => {
     const close = () => setIsOpen(false);
     return joinStops([onNarrowWindowChange(close), subscribeRoute(close)]);
   }, []);
-  const toggle = useStableCallback(() => (isNarrow ? setIsOpen(!isOpen) : setIsWanted(!isWanted)));
+  if (isOpen && !lacksRoom) setIsOpen(false);
+  const toggle = useStableCallback(() => (lacksRoom ? setIsOpen(!isOpen) : setIsWanted(!isWanted)));
   return {
-    expanded: isNarrow ? isOpen : isWanted && !hasWidePanel,
-    overlay: isNarrow && isOpen,
+    expanded: lacksRoom ? isOpen : isWanted,
+    overlay: lacksRoom && isOpen,
     toggle,
   };
 }
