@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { ModelOptionsSchema } from "../runtime/protocol/model-options";
 import { AttachmentSchema } from "./attachment";
 import { IdSchema, recordSchema } from "./envelope";
 
@@ -18,6 +19,14 @@ const ArrivingNameSchema = z
   .min(1)
   .transform((name): ArrivingFile => ({ id: name, name, page: "" }));
 
+/** What was chosen for the chat that a message begins. */
+const DestinationSchema = z.strictObject({
+  /** With whom it begins. */
+  coworker_id: IdSchema.optional(),
+  /** "" leaves the choice of the AI app to Mivo, and that of its model to the app. */
+  app: z.strictObject({ engine: z.string(), model: z.string(), ...ModelOptionsSchema.shape }).optional(),
+});
+
 /** What stands in a composer beside its text. */
 const parts = {
   attachments: z.array(AttachmentSchema).optional(),
@@ -28,6 +37,7 @@ const parts = {
     .optional(),
   /** What is chosen in the form of a question; `own`: it is answered in the draft's words, too. */
   choice: z.strictObject({ options: z.array(z.string()), own: z.boolean() }).optional(),
+  destination: DestinationSchema.optional(),
 };
 export const DraftPartsSchema = z.strictObject(parts);
 export type DraftParts = z.infer<typeof DraftPartsSchema>;

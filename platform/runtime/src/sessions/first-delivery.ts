@@ -1,5 +1,6 @@
 import type { UploadedReference } from "@mivo/shared/records/attachment";
 import { type Chat, ChatSchema, type HistoryEvent, type NewChat } from "@mivo/shared/records/chat";
+import { keptFirstMessage } from "@mivo/shared/records/first-message";
 import { parseOwnerScopedKey } from "@mivo/shared/records/owner-scope";
 import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
 import type { FirstDelivery, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
@@ -24,7 +25,7 @@ function withoutDelivery(chat: Chat): Chat {
   return { ...rest, pending_first_message: null };
 }
 
-type FirstMessage = Pick<Outgoing, "key" | "text" | "attachments">;
+type FirstMessage = Pick<Outgoing, "key" | "text" | "personText" | "attachments">;
 
 const referenceTo = ({ kind, attachment_id }: MessageFile): UploadedReference => ({ kind, attachment_id });
 
@@ -58,6 +59,9 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
     }
   }
 
+  const waitsUntil = (id: string): number | null =>
+    records.read("chats", id)?.value?.first_delivery_resets_at ?? null;
+
   /** The chosen AI app has used up its quota: the message waits until then. */
   const wait = (id: string, resetsAt: number) =>
     changeChat(id, (chat) => ({
@@ -65,6 +69,17 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       first_delivery_state: "quota",
       first_delivery_resets_at: resetsAt,
     }));
+
+  /** Keeps the message in the record until the AI app has quota for it again. */
+  function hold(id: string, { key, text, attachments }: FirstMessage, resetsAt: number): void {
+    changeChat(id, (chat) => ({
+      ...chat,
+      pending_first_message: keptFirstMessage(text),
+      pending_first_message_key: key,
+      ...(attachments.length > 0 && { pending_first_attachments: attachments.map(referenceTo) }),
+    }));
+    wait(id, resetsAt);
+  }
 
   return {
     /** Writes the chat of a new session. Refuses with `invalid_params` what cannot be one. */
@@ -100,7 +115,7 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
         ...(run && { scheduled_for: run.scheduled_for, ran_late: run.ran_late }),
         ...(message_id !== undefined && { started_by_message_id: message_id }),
         ...(change && { training: "change", change_context: change }),
-        first_message: shown,
+        first_message: shown && keptFirstMessage(shown),
         // Whoever sent it knows it by that before the log tells of it.
         ...(shown !== null && { pending_first_message_key: delivery.message_key }),
         ...(delivery.first_message_app_owned ? { first_message_app_owned: true } : {}),
@@ -115,16 +130,7 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       joinGroup(delivery, group_id, owner);
     },
 
-    /** Keeps the message in the record until the AI app has quota for it again. */
-    hold(id: string, { key, text, attachments }: FirstMessage, resetsAt: number): void {
-      changeChat(id, (chat) => ({
-        ...chat,
-        pending_first_message: text,
-        pending_first_message_key: key,
-        ...(attachments.length > 0 && { pending_first_attachments: attachments.map(referenceTo) }),
-      }));
-      wait(id, resetsAt);
-    },
+    hold,
 
     /** Another AI app gets the message, as soon as that has quota. */
     handOver(id: string, resetsAt: number | null): void {
@@ -135,16 +141,17 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       if (resetsAt !== null) wait(id, resetsAt);
     },
 
-    /** The chat is as one that has begun without a message. */
-    takeBack(id: string): void {
+    /** The chat is as one that begins with `next`, which waits in the place of the first message, or without any. */
+    takeBack(id: string, next: FirstMessage | null): void {
+      const resetsAt = waitsUntil(id);
       changeChat(id, ({ pending_first_message_key: _key, ...chat }) => ({
         ...withoutDelivery(chat),
-        first_message: null,
+        first_message: next && keptFirstMessage(next.personText ?? next.text),
       }));
+      if (next && resetsAt !== null) hold(id, next, resetsAt);
     },
 
-    waitsUntil: (id: string): number | null =>
-      records.read("chats", id)?.value?.first_delivery_resets_at ?? null,
+    waitsUntil,
 
     /** Marks in the chat from where on another model answers. */
     noteModel(chatId: string, change: Omit<ModelChange, "kind">): void {

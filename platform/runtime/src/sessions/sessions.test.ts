@@ -911,6 +911,13 @@ describe("a new chat", () => {
     return { session_id, key };
   }
 
+  /** The person thinks that the quota is back, and it is. */
+  async function findQuota(session_id: string) {
+    const look = { harness: "cursor", refresh: true, refresh_capabilities: true };
+    await client.call("list_harnesses", look);
+    daemon.context.sessions.deliverWaiting(session_id);
+  }
+
   it("takes back a first message that waits for quota, and answers the next one instead", async () => {
     const { session_id, key } = await startWithoutQuota();
     expect(await client.call("cancel_send", { session_id, key })).toEqual({ key, state: "cancelled" });
@@ -924,16 +931,18 @@ describe("a new chat", () => {
   });
 
   it.each<[string, (first: { session_id: string; key: string }) => Promise<unknown>, string[]]>([
+    ["goes out", ({ session_id }) => findQuota(session_id), ["hi", "more", "bye"]],
     [
-      "goes out",
-      async ({ session_id }) => {
-        const look = { harness: "cursor", refresh: true, refresh_capabilities: true };
-        await client.call("list_harnesses", look);
-        daemon.context.sessions.deliverWaiting(session_id);
+      "is taken back, in whose place the next one waits",
+      async (first) => {
+        await client.call("cancel_send", first);
+        const { value } = await client.call("records_get", { collection: "chats", id: first.session_id });
+        expect(value).toMatchObject({ first_delivery_state: "quota", pending_first_message: "say more" });
+        expect((await statusOf(first.session_id)).pending).toHaveLength(2);
+        await findQuota(first.session_id);
       },
-      ["hi", "more", "bye"],
+      ["more", "bye"],
     ],
-    ["is taken back", (first) => client.call("cancel_send", first), ["more", "bye"]],
     [
       "is given to another AI app",
       (first) => client.call("app_handoff_first_delivery", { ...first, harness: "claude", model: null }),

@@ -1,4 +1,3 @@
-import { firstMessageFate } from "@mivo/shared/records/first-message";
 import { type ReactNode, Suspense, useEffect, useMemo } from "react";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useI18n } from "../../i18n/use-i18n";
@@ -73,7 +72,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       );
   const { wanted } = writing;
   // Nobody answers a call before the first message, which may wait for an AI app's quota.
-  const isFirstHeld = status?.state === "done" && chat !== null && firstMessageFate(chat) === "held";
+  const isFirstHeld = status?.state === "done" && chat?.first_delivery_state === "quota";
   const call = useChatCall(open);
   const onCall = isDisabled || isFirstHeld || isPlain ? null : call.start;
   const isHeld = commands.inFlight;

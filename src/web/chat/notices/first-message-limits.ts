@@ -31,28 +31,17 @@ interface WaitingLimits {
   readonly agent: string;
   /** Claude has to be found before the limits on the chat's folders can be written. */
   readonly discovery: "failed" | "waiting" | null;
-  /** Why the chat's first message is not delivered yet. */
-  readonly firstDelivery: Chat["first_delivery_state"];
   readonly onRetry: () => void;
 }
 
 /** Says that the person's message waits for the limits on the chat's folders. */
 export function limitsWaitingBanner(
   text: I18n["text"],
-  { agent, discovery, firstDelivery, onRetry }: WaitingLimits,
+  { agent, discovery, onRetry }: WaitingLimits,
 ): BannerSpec | null {
   if (discovery === "failed") return limitsCompileBanner(text, agent, onRetry);
-  const key = "chat.limitsWaiting.title";
-  const title = text(key, { agent });
-  if (discovery === "waiting") return { tone: "neutral", title, icon: "clock" };
-  if (firstDelivery !== "limits") return null;
-  return {
-    tone: "error",
-    title,
-    detail: text("chat.limitsWaiting.body", { agent }),
-    icon: "triangle-alert",
-    report: { title, code: "chat.limitsWaiting", key },
-  };
+  const title = text("chat.limitsWaiting.title", { agent });
+  return discovery === "waiting" ? { tone: "neutral", title, icon: "clock" } : null;
 }
 
 /** What there is to say of the chat's limits; null once they are all in place. */
@@ -67,7 +56,6 @@ export function useFirstMessageLimits(chatId: string, chat: Chat | null, agent: 
     limitsWaitingBanner(text, {
       agent,
       discovery,
-      firstDelivery: chat.first_delivery_state,
       onRetry: () => retryClaudeDiscovery(sessionId),
     }) ??
     (compile === "failed" ? limitsCompileBanner(text, agent, () => void retryLimitCompile(scope)) : null)

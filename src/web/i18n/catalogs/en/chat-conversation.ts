@@ -400,8 +400,6 @@ export const EN_CHAT_CONVERSATION = {
   "chat.capacity.empty": "No open chats remain in this list. Try opening your chat again.",
   "chat.capacity.refresh": "Refresh",
   "chat.limitsWaiting.title": "Mivo is still putting {agent}’s limits in place",
-  "chat.limitsWaiting.body":
-    "Your first message is waiting. Mivo keeps trying and sends it as soon as the limits are in place.",
   "chat.recovered.folder.title": "Mivo moved {agent} to the project’s new folder",
   "chat.recovered.folder.body":
     "The old folder was gone, so {agent} carries on in the folder the project uses now, with this chat’s history.",

@@ -381,8 +381,6 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.capacity.empty": "Det er ingen åpne samtaler igjen på listen. Prøv å åpne samtalen din på nytt.",
   "chat.capacity.refresh": "Oppdater",
   "chat.limitsWaiting.title": "Mivo holder fortsatt på å sette opp grensene til {agent}",
-  "chat.limitsWaiting.body":
-    "Den første meldingen din venter. Mivo fortsetter å prøve og sender den så snart grensene er på plass.",
   "chat.recovered.folder.title": "Mivo flyttet {agent} til den nye prosjektmappen",
   "chat.recovered.folder.body":
     "Den gamle mappen fantes ikke lenger, så {agent} fortsetter i mappen prosjektet bruker nå, med historikken fra denne samtalen.",

@@ -385,8 +385,6 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.capacity.empty": "Não há mais conversas abertas nesta lista. Tente abrir sua conversa de novo.",
   "chat.capacity.refresh": "Atualizar",
   "chat.limitsWaiting.title": "O Mivo ainda está aplicando os limites de {agent}",
-  "chat.limitsWaiting.body":
-    "Sua primeira mensagem está em espera. O Mivo continua tentando e a envia assim que os limites forem aplicados.",
   "chat.recovered.folder.title": "O Mivo levou {agent} para a nova pasta do projeto",
   "chat.recovered.folder.body":
     "A pasta antiga não existia mais, então {agent} continua na pasta que o projeto usa agora, com o histórico desta conversa.",
