@@ -1,19 +1,21 @@
 import type { Coworker } from "@mivo/shared/records/coworker";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect } from "react";
 import { aiAppName } from "../engines/apps/names";
 import { type EngineEligibility, useEngineEligibility } from "../engines/eligibility";
 import type { EngineChoice } from "../engines/engine-menu";
 import { modelBlockedInMode, showModelFallback } from "../engines/models/rules";
 import type { I18n } from "../i18n/use-i18n";
+import type { Draft } from "../stores/draft";
+import { setDraftDestination, useDraftDestination } from "../stores/drafts";
 import { useModelCatalogues } from "../stores/models";
 import { useSettings } from "../stores/records";
 
-interface ChatEngine extends Required<EngineChoice> {
+/** What a chat begins with. */
+export interface ChatEngine extends Required<EngineChoice> {
   /** How the model is to run. */
   readonly options: ModelOptions;
-  /** The person themself named the AI app. */
-  readonly picked: boolean;
 }
 
 export interface NewChatEngine extends ChatEngine {
@@ -24,52 +26,57 @@ export interface NewChatEngine extends ChatEngine {
   readonly setModelOptions: (options: ModelOptions) => void;
 }
 
+type UsualEngine = Pick<Coworker, "engine" | "model">;
+
+function wantedEngine({ engine, model }: UsualEngine, destination: Draft["destination"]): ChatEngine {
+  const { app } = destination ?? {};
+  const { engine: chosen = engine ?? "", model: chosenModel = model ?? "", ...options } = app ?? {};
+  return { engine: chosen, model: chosenModel, automaticModel: false, options };
+}
+
+/** What was chosen for a new chat, and otherwise what its coworker usually works with, as far as that can run in the mode. */
+export function chatEngine(
+  usual: UsualEngine,
+  destination: Draft["destination"],
+  mode: SessionMode,
+): ChatEngine {
+  const wanted = wantedEngine(usual, destination);
+  return modelBlockedInMode(wanted.engine, wanted.model, mode)
+    ? { engine: wanted.engine, model: "", automaticModel: true, options: {} }
+    : wanted;
+}
+
 /** Whoever picks an AI app whose quota comes back at a known time has their message wait for that. */
-function allowKnownWait(engines: EngineEligibility, picked: boolean): EngineEligibility {
-  const waits = picked && engines.limit !== null && engines.limit.resetsAt !== null;
+function allowKnownWait(engines: EngineEligibility, isPicked: boolean): EngineEligibility {
+  const waits = isPicked && engines.limit !== null && engines.limit.resetsAt !== null;
   return waits ? { ...engines, reason: null, limit: null } : engines;
 }
 
-/** The AI app and model of one new chat. It begins with what the coworker usually works with. */
-export function useNewChatEngine({ engine, model }: Pick<Coworker, "engine" | "model">): NewChatEngine {
+/** The AI app and model of the chat that a draft begins, or a message that was sent from there. */
+export function useNewChatEngine(usual: UsualEngine, draftId: string): NewChatEngine {
   const { default_mode: mode } = useSettings();
   // They tell which models are the ones that cannot run in the mode.
   const { byHarness } = useModelCatalogues();
-  const [own, setChosen] = useState<ChatEngine | null>(null);
-  const chosen = useMemo(
-    () =>
-      own ?? {
-        engine: engine ?? "",
-        model: model ?? "",
-        automaticModel: false,
-        options: {},
-        picked: false,
-      },
-    [own, engine, model],
-  );
-  const isBlocked = modelBlockedInMode(chosen.engine, chosen.model, mode);
-  const fitted = isBlocked ? { ...chosen, model: "", automaticModel: true, options: {} } : chosen;
+  const destination = useDraftDestination(draftId);
+  const { engine, model } = wantedEngine(usual, destination);
+  const chosen = chatEngine(usual, destination, mode);
+  const isBlocked = chosen.automaticModel;
   useEffect(() => {
-    if (!isBlocked) return;
-    showModelFallback(chosen.engine, chosen.model, mode);
-    setChosen({ ...chosen, model: "", automaticModel: true, options: {} });
-  }, [isBlocked, chosen, mode]);
-  const engines = useEngineEligibility(fitted.engine, true);
-  const usual = byHarness.get(engine ?? "")?.models.find(({ id }) => id === model);
+    if (isBlocked) showModelFallback(engine, model, mode);
+  }, [isBlocked, engine, model, mode]);
+  const engines = useEngineEligibility(chosen.engine, true);
+  const usualModel = byHarness.get(usual.engine ?? "")?.models.find(({ id }) => id === usual.model);
+  const choose = (app: NonNullable<NonNullable<Draft["destination"]>["app"]>) =>
+    setDraftDestination(draftId, { app });
   return {
-    ...fitted,
-    usualModelName: usual?.name || model,
-    engines: allowKnownWait(engines, fitted.picked),
+    ...chosen,
+    usualModelName: usualModel?.name || usual.model,
+    engines: allowKnownWait(engines, Boolean(destination?.app?.engine)),
     chooseModel(nextEngine, nextModel) {
-      const isSame = nextEngine === fitted.engine && nextModel === fitted.model;
-      const picked = nextEngine !== "";
-      setChosen(
-        isSame
-          ? { ...fitted, picked }
-          : { engine: nextEngine, model: nextModel, automaticModel: false, options: {}, picked },
-      );
+      const isSame = nextEngine === chosen.engine && nextModel === chosen.model;
+      choose({ ...(isSame && chosen.options), engine: nextEngine, model: nextModel });
     },
-    setModelOptions: (options) => setChosen({ ...fitted, options }),
+    setModelOptions: (options) => choose({ ...options, engine: chosen.engine, model: chosen.model }),
   };
 }
 

@@ -7,6 +7,7 @@ import { projectLead } from "../projects/lead";
 import { folderBreadcrumb } from "../projects/suggestions";
 import { newChatHash } from "../router/hashes";
 import { type CurrentRoute, navigate, type TaskRun } from "../router/router";
+import { newChatDraftKey, setDraftDestination, useDraftDestination } from "../stores/drafts";
 import { useTablesLoaded } from "../stores/loaded";
 import { useCoworkers, useFirstRun, useProjects } from "../stores/records";
 import { Icon } from "../ui/icon";
@@ -25,10 +26,12 @@ export function ProjectNewChatScreen({ route, platform, narrow }: ProjectNewChat
   const coworkers = useCoworkers();
   const { first_coworker_id: firstId = null } = useFirstRun();
   const isLoaded = useTablesLoaded(["projects", "coworkers"]);
+  const chosenId = useDraftDestination(newChatDraftKey(route.projectId, ""))?.coworker_id;
   if (!isLoaded && !project) return null;
   if (!project) return <UnavailableChat />;
   const coworker =
     coworkers.find(({ id }) => id === route.coworkerId) ??
+    coworkers.find(({ id }) => id === chosenId) ??
     projectLead(project, coworkers, firstId) ??
     pickCoworker(coworkers, firstId);
   if (!coworker) return <UnavailableChat />;
@@ -68,8 +71,8 @@ function useRunRequest(
 function ThreadNewChatBody(props: ThreadNewChatBodyProps) {
   const { project, coworker, coworkers, takeTaskRun, ...frame } = props;
   const { text } = useI18n();
-  const choice = useNewChatEngine(coworker.value);
-  const chat = useProjectChatStart(project.id, coworker, choice);
+  const chat = useProjectChatStart(project.id, coworker.id);
+  const choice = useNewChatEngine(coworker.value, chat.shownId);
   const { start } = chat;
   useRunRequest(takeTaskRun, start.startWith, choice.engines.reason !== null);
   const { folder } = project.value;
@@ -86,7 +89,10 @@ function ThreadNewChatBody(props: ThreadNewChatBodyProps) {
             label={text("newChat.lead")}
             track="newChat.lead"
             value={coworker.id}
-            onChange={(id) => navigate(newChatHash(project.id, id))}
+            onChange={(id) => {
+              setDraftDestination(chat.draft.id, { coworker_id: id });
+              navigate(newChatHash(project.id, id));
+            }}
           >
             {coworkers.map(({ id, value }) => (
               <option key={id} value={id}>

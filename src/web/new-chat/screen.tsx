@@ -20,7 +20,7 @@ export function NewChatScreen({ coworkerId, ...frame }: ScreenFrame & { readonly
 }
 
 function PersonalNewChatBody({ coworker, ...frame }: ScreenFrame & { readonly coworker: Row<"coworkers"> }) {
-  const choice = useNewChatEngine(coworker.value);
-  const chat = usePersonalChatStart(coworker, choice);
+  const chat = usePersonalChatStart(coworker.id);
+  const choice = useNewChatEngine(coworker.value, chat.shownId);
   return <NewChatView {...frame} coworker={coworker} choice={choice} chat={chat} />;
 }

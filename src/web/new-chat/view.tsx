@@ -1,7 +1,8 @@
-import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { type ReactNode, Suspense, useEffect, useMemo, useState } from "react";
 import { DraftComposer } from "../chat/composer/draft-composer";
 import type { FocusRequest } from "../chat/composer/input";
 import type { Row } from "../chat/delivery/start/planner";
+import { useRefusedStarts } from "../chat/delivery/start/refused";
 import {
   ChatPanelPlace,
   PanelProvider,
@@ -18,13 +19,18 @@ import { doubtUsageLimit, useEngineWatch } from "../engines/apps/watch";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useI18n } from "../i18n/use-i18n";
 import { useLimitCompileState } from "../limits/chat-gates";
+import { newChatHash } from "../router/hashes";
+import { navigate } from "../router/router";
 import { useRuntimeClient } from "../stores/current-runtime";
+import { currentDraft } from "../stores/drafts";
+import type { Message } from "../stores/message";
 import type { TaskItem } from "../tasks/coworker-tasks";
 import { runNowPrompt } from "../tasks/run-prompt";
 import { ScheduleLoginWatcher } from "../tasks/start-at-login";
 import { TaskQuickStarts } from "../tasks/views/task-rows";
 import { Avatar } from "../ui/avatar";
 import { Banner } from "../ui/banner";
+import { lazyComponent, usePreload } from "../ui/lazy-component";
 import { useCompactHeader } from "../ui/page-chrome";
 import { initialOf, SCREEN_TITLE_CLASS } from "../ui/page-classes";
 import { useReadOnly } from "../ui/read-only";
@@ -38,6 +44,8 @@ import { notReadyBanner } from "./not-ready";
 import type { NewChatStarting, Start } from "./start";
 import { StartingStatus } from "./starting-status";
 
+/** Few messages are refused. */
+const RefusedMessages = lazyComponent(async () => (await import("./refused-messages")).RefusedMessages);
 const PANEL = <ChatPanelPlace />;
 /** The Runtime knew better than the page which AI apps are ready. */
 const ENGINE_REFUSALS: ReadonlySet<string> = new Set(["login_required", "no_harness_available"]);
@@ -85,7 +93,10 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   const isStarting = state.phase === "starting";
   const failure = state.phase === "writing" && !waitsForLimits ? state.failure : null;
   useStartFailureToasts(failure, start.again);
-  const isRefused = failure?.kind === "runtime" && ENGINE_REFUSALS.has(failure.error.code);
+  const refused = useRefusedStarts(draft.id);
+  const isRefused = [failure, ...refused.map((one) => one.failure)].some(
+    (one) => one?.kind === "runtime" && ENGINE_REFUSALS.has(one.error.code),
+  );
   useEngineWatch(engines.reason !== null || isRefused ? engine : null, isRefused);
   useEffect(() => {
     if (engines.reason === null) start.unblock();
@@ -98,6 +109,15 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
     start.stop();
     setFocusRequest(caretAtEnd());
   });
+
+  const edit = useStableCallback((message: Message) => {
+    const coworkerId = currentDraft(message.draftId ?? "").destination?.coworker_id;
+    start.takeBack(message);
+    if (project && coworkerId !== undefined && coworkerId !== coworker.id)
+      navigate(newChatHash(project.id, coworkerId));
+    setFocusRequest(caretAtEnd());
+  });
+  usePreload(RefusedMessages, isStarting || refused.length > 0);
 
   const [openRequest, setOpenRequest] = useState(0);
   const onOpenPicker = () => setOpenRequest(openRequest + 1);
@@ -153,7 +173,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       agent,
       engine: engine || null,
       onRetry: start.again,
-      onNewFolder: start.sendToNewFolder,
+      onNewFolder: start.againInNewFolder,
       onOpenPicker,
       alternatives: isReadOnly ? [] : engines.alternatives,
       isConnected,
@@ -203,10 +223,17 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
             />
           </>
         ) : (
-          <Welcome agent={agent} project={project}>
-            {children}
-            <QuickStarts {...runner} agent={agent} />
-          </Welcome>
+          <>
+            {refused.length > 0 && (
+              <Suspense>
+                <RefusedMessages refused={refused} start={start} project={project} onEdit={edit} />
+              </Suspense>
+            )}
+            <Welcome agent={agent} project={project}>
+              {children}
+              <QuickStarts {...runner} agent={agent} />
+            </Welcome>
+          </>
         )}
       </ChatLayout>
       {/* The coworker may have made a schedule before the new chat shows. */}

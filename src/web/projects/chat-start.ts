@@ -14,7 +14,7 @@ const ensureLead = async (
 /** Starts threads of a project, each led by the coworker with whom it begins. */
 export function createProjectChatStarter(
   projectId: string,
-  getCoworker: () => Row<"coworkers">,
+  getCoworker: () => Pick<Row<"coworkers">, "id">,
 ): ChatStartPlanner {
   return {
     async run(client, request) {

@@ -17,6 +17,8 @@ export interface Draft {
   readonly mentions: Readonly<NonNullable<DraftRecord["mentions"]>>;
   /** What is chosen in the form of a question, whose words are the text. */
   readonly choice: Readonly<NonNullable<DraftRecord["choice"]>> | null;
+  /** What was chosen for the chat that the message will begin; null for nothing. */
+  readonly destination: Readonly<NonNullable<DraftRecord["destination"]>> | null;
   /** The key and text of a message that came back here from its way. */
   readonly sendKey: string | null;
   readonly sendText: string | null;
@@ -31,6 +33,7 @@ export const EMPTY_DRAFT: Draft = {
   edited: null,
   mentions: [],
   choice: null,
+  destination: null,
   sendKey: null,
   sendText: null,
   arrived: null,
@@ -39,7 +42,9 @@ export const EMPTY_DRAFT: Draft = {
 /** Mentions without a text say nothing. */
 export const isEmptyDraft = ({ text, attachments, arriving, ...marks }: Draft): boolean =>
   [text, attachments, arriving].every(({ length }) => length === 0) &&
-  [marks.choice, marks.edited, marks.sendKey, marks.sendText].every((mark) => mark === null);
+  [marks.choice, marks.destination, marks.edited, marks.sendKey, marks.sendText].every(
+    (mark) => mark === null,
+  );
 
 /** Whether something stands there that a message could be. */
 export const isFilled = ({ text, attachments }: Pick<Draft, "text" | "attachments">): boolean =>
@@ -52,11 +57,12 @@ export const withoutLoneKey = (draft: Draft): Draft =>
 export const sameDraft = (draft: Draft, other: Draft): boolean =>
   structurallyEqual(draft, other) || (isEmptyDraft(draft) && isEmptyDraft(other));
 
-const partsOfRecord = ({ attachments = [], arriving = [], mentions = [], choice }: DraftParts) => ({
+const partsOfRecord = ({ attachments = [], arriving = [], mentions = [], ...parts }: DraftParts) => ({
   attachments,
   arriving,
   mentions,
-  choice: choice ?? null,
+  choice: parts.choice ?? null,
+  destination: parts.destination ?? null,
 });
 
 export const draftOfRecord = memoizeByObject(
@@ -73,11 +79,12 @@ export const draftOfRecord = memoizeByObject(
 /** With every member, so that none that a record can have is forgotten when its draft is written anew. */
 type Whole<Value> = { [Name in keyof Required<Value>]: Value[Name & keyof Value] };
 
-const recordedParts = ({ attachments, arriving, mentions, choice }: Draft): Whole<DraftParts> => ({
+const recordedParts = ({ attachments, arriving, mentions, ...parts }: Draft): Whole<DraftParts> => ({
   attachments: attachments.length > 0 ? [...attachments] : undefined,
   arriving: arriving.length > 0 ? [...arriving] : undefined,
   mentions: mentions.length > 0 ? [...mentions] : undefined,
-  choice: choice ?? undefined,
+  choice: parts.choice ?? undefined,
+  destination: parts.destination ?? undefined,
 });
 
 export const recordOfDraft = (draft: Draft): Whole<DraftRecord> => ({
@@ -189,6 +196,7 @@ export function joinDrafts(draft: Draft, added: Draft): Draft {
     ...draft,
     text,
     choice: draft.choice ?? added.choice,
+    destination: draft.destination ?? added.destination,
     attachments: mergeAttachments(draft.attachments, added.attachments),
     arriving: [
       ...draft.arriving,

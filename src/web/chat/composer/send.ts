@@ -1,7 +1,7 @@
 import { sentDraftKey } from "@mivo/shared/records/draft";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useStableCallback } from "../../hooks/stable-callback";
-import { isFilled } from "../../stores/draft";
+import { type Draft, isFilled } from "../../stores/draft";
 import { currentDraft } from "../../stores/drafts";
 import { findMessage, keyOfNewMessage, type Message } from "../../stores/message";
 import { getSendQueue } from "../../stores/send-queue";
@@ -18,13 +18,18 @@ interface MessageBox {
   readonly place: string;
   /** In a thread the person can name others. */
   readonly isInThread: boolean;
+  /** Where the message goes that begins a chat. */
+  readonly destination?: Draft["destination"];
 }
 
 /** Has what stands in a message box leave it as a message; null where nothing does. */
-export function takeMessage({ draftId, place, isInThread }: MessageBox, newKey?: string): Message | null {
+export function takeMessage(
+  { draftId, place, isInThread, destination = null }: MessageBox,
+  newKey?: string,
+): Message | null {
   const draft = currentDraft(draftId);
   if (!isFilled(draft)) return null;
-  const written = { ...draft, mentions: isInThread ? mentionsOf(draft) : [] };
+  const written = { ...draft, mentions: isInThread ? mentionsOf(draft) : [], destination };
   const options = { brainstorm: brainstormFlavour(place) };
   const write = (key: string) => messageOf(sentDraftKey(place, key), written, options);
   const next = write(newKey ?? keyOfNewMessage());

@@ -121,8 +121,11 @@ export async function insist(
   return result;
 }
 
-/** The connection that takes the place of one that has failed; null where none soon does. */
-export const nextRuntime = (failed: RuntimeCaller, signal?: AbortSignal): Promise<RuntimeCaller | null> =>
+/** The connection that takes the place of one that has failed, or is there first; null where none soon does. */
+export const nextRuntime = (
+  failed: RuntimeCaller | null,
+  signal?: AbortSignal,
+): Promise<RuntimeCaller | null> =>
   waitUntil({
     decide() {
       const client = currentRuntime();

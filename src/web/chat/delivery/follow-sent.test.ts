@@ -8,6 +8,7 @@ import { getCoworkers } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
 import { focusChat } from "../../sync/session-follower";
 import { followSentMessages } from "./follow-sent";
+import { refusedStartsOf } from "./start/refused";
 
 let stores: LiveStores;
 let chatId: string;
@@ -62,7 +63,7 @@ it("leaves a chat's first message to the page that begins it, unless that is gon
   stop();
 
   const stopNext = followSentMessages();
-  await vi.waitFor(() => expect(currentDraft(place).text.trim()).toBe(`say ${firstId}`));
+  await vi.waitFor(() => expect(refusedStartsOf(place)[0]?.message.text).toBe(`say ${firstId}`));
   stopNext();
 });
 
