@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useMemo } from "react";
 import type { Row } from "../chat/delivery/start/planner";
 import type { ScreenFrame } from "../chat/screen/layout";
 import { pickCoworker } from "../coworkers/pick";
@@ -7,7 +7,7 @@ import { projectLead } from "../projects/lead";
 import { folderBreadcrumb } from "../projects/suggestions";
 import { newChatHash } from "../router/hashes";
 import { type CurrentRoute, navigate, type TaskRun } from "../router/router";
-import { newChatDraftKey, setDraftDestination, useDraftDestination } from "../stores/drafts";
+import { currentDraft, newChatDraftKey, setDraftDestination } from "../stores/drafts";
 import { useTablesLoaded } from "../stores/loaded";
 import { useCoworkers, useFirstRun, useProjects } from "../stores/records";
 import { Icon } from "../ui/icon";
@@ -26,7 +26,7 @@ export function ProjectNewChatScreen({ route, platform, narrow }: ProjectNewChat
   const coworkers = useCoworkers();
   const { first_coworker_id: firstId = null } = useFirstRun();
   const isLoaded = useTablesLoaded(["projects", "coworkers"]);
-  const chosenId = useDraftDestination(newChatDraftKey(route.projectId, ""))?.coworker_id;
+  const chosenId = useChosenLead(route);
   if (!isLoaded && !project) return null;
   if (!project) return <UnavailableChat />;
   const coworker =
@@ -45,6 +45,15 @@ export function ProjectNewChatScreen({ route, platform, narrow }: ProjectNewChat
       platform={platform}
       narrow={narrow}
     />
+  );
+}
+
+/** Whom the person has chosen before for what they write here. Once it is on its way, the screen stays theirs. */
+function useChosenLead(route: ProjectNewChatScreenProps["route"]): string | undefined {
+  const isKnown = useTablesLoaded(["drafts"]);
+  return useMemo(
+    () => (isKnown ? currentDraft(newChatDraftKey(route.projectId, "")).destination?.coworker_id : undefined),
+    [route, isKnown],
   );
 }
 
