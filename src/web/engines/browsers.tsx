@@ -1,14 +1,14 @@
 import type { ComputerUsePermissionState, RememberedBrowsers } from "@mivo/shared/bridge/computer-use";
-import { type ReactNode, useCallback, useEffect, useId, useRef, useState } from "react";
+import { type ReactNode, useCallback, useEffect, useId, useState } from "react";
 import { bridgeOf } from "../device/bridge";
 import { isMac } from "../device/platform";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { Button } from "../ui/button";
 import { AlertLine } from "../ui/dialog";
-import { focusableElements, focusElement } from "../ui/focus";
 import { Icon } from "../ui/icon";
 import { IconTile } from "../ui/icon-tile";
+import { useListFocus } from "../ui/list-focus";
 import { NavLink } from "../ui/nav-link";
 import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { SettingsDialog } from "../ui/settings-dialog";
@@ -102,7 +102,7 @@ export function AllowedBrowsers() {
   const [browsers, setBrowsers] = useState<readonly Browser[] | "loading" | "failed">("loading");
   const [removing, setRemoving] = useState<string | null>(null);
   const [kept, setKept] = useState<Browser | null>(null);
-  const list = useRef<HTMLUListElement>(null);
+  const list = useListFocus();
 
   const load = useCallback(async () => {
     setBrowsers("loading");
@@ -111,18 +111,13 @@ export function AllowedBrowsers() {
   }, []);
   useEffect(() => void load(), [load]);
 
-  async function remove(browser: Browser, index: number) {
+  async function remove(browser: Browser) {
     if (removing !== null || typeof browsers === "string") return;
     setRemoving(browser.key);
     const isRemoved = await removeComputerUseBrowser(browser.key);
     setRemoving(null);
     setKept(isRemoved ? null : browser);
-    if (!isRemoved) return;
-    const dialog = list.current?.closest<HTMLElement>("[role='dialog'], dialog");
-    const buttons = focusableElements(list.current);
-    // To the row that comes to stand here, else to the one before; the last one leaves the dialog's own button.
-    focusElement(buttons[index + 1] ?? buttons[index - 1] ?? focusableElements(dialog)[0]);
-    setBrowsers(browsers.filter(({ key }) => key !== browser.key));
+    if (isRemoved) setBrowsers(browsers.filter(({ key }) => key !== browser.key));
   }
 
   return (
@@ -139,18 +134,20 @@ export function AllowedBrowsers() {
       {browsers.length === 0 && (
         <p className="text-secondary text-small">{text("settings.browsers.allowed.empty")}</p>
       )}
-      {typeof browsers !== "string" && browsers.length > 0 && (
-        <ul ref={list} className={LIST_CLASSES}>
-          {browsers.map((browser, index) => (
-            <AllowedBrowserRow
-              key={browser.key}
-              browser={browser}
-              busy={removing === browser.key}
-              onRemove={() => void remove(browser, index)}
-            />
-          ))}
-        </ul>
-      )}
+      <div ref={list} className="contents">
+        {typeof browsers !== "string" && browsers.length > 0 && (
+          <ul className={LIST_CLASSES}>
+            {browsers.map((browser) => (
+              <AllowedBrowserRow
+                key={browser.key}
+                browser={browser}
+                busy={removing === browser.key}
+                onRemove={() => void remove(browser)}
+              />
+            ))}
+          </ul>
+        )}
+      </div>
       {kept && (
         <AlertLine>{text("settings.browsers.allowed.removeFailed", { browser: kept.name })}</AlertLine>
       )}

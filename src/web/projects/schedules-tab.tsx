@@ -5,6 +5,7 @@ import { useCoworkers, useTrainedTasks } from "../stores/records";
 import { type TaskItem, useCoworkerTasks } from "../tasks/coworker-tasks";
 import { RunNowButton, runTaskIn, useOpenProjects } from "../tasks/views/run-task";
 import { TaskScheduleRow } from "../tasks/views/schedule-row";
+import { useListFocus } from "../ui/list-focus";
 import { NavLink } from "../ui/nav-link";
 import { LIST_CARD_CLASSES } from "../ui/page-classes";
 
@@ -18,7 +19,7 @@ export function ProjectSchedulesTab({ projectId }: ProjectSchedulesTabProps) {
   const coworkers = useCoworkers();
   const isAny = useTrainedTasks().some(({ value }) => projectSchedule(value, projectId));
   return (
-    <div className="flex flex-col gap-space-16">
+    <div ref={useListFocus()} className="flex flex-col gap-space-16">
       <p className="text-pretty text-secondary">{text("project.schedules.intro")}</p>
       {isAny ? (
         <ul aria-label={text("project.channel.schedules")} className={LIST_CARD_CLASSES}>

@@ -4,6 +4,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { projectSecretsEnabled, requestProjectSecrets } from "../runtime/project-requests";
 import { Button } from "../ui/button";
 import { Icon } from "../ui/icon";
+import { useListFocus } from "../ui/list-focus";
 import { DropdownMenu } from "../ui/menu";
 import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { useErrorToast } from "../ui/toasts";
@@ -47,23 +48,24 @@ function useProjectSecrets(projectId: string) {
     return null;
   }
 
-  const list = () => void send({ action: "list", projectId });
+  const read = () => void send({ action: "list", projectId });
   // biome-ignore lint/correctness/useExhaustiveDependencies: the tab is rebuilt for each project.
-  useEffect(list, []);
+  useEffect(read, []);
   useErrorToast(
     secrets === null && !isBusy,
     { key: "project.secrets.failedTitle" },
-    { detail: { key: "project.secrets.failed" }, retry: list },
+    { detail: { key: "project.secrets.failed" }, retry: read },
   );
-  return { secrets, isBusy, send, list };
+  return { secrets, isBusy, send, read };
 }
 
 /** The names of a project's keys and passwords. Their values never come to the page. */
 function ProjectSecretsTab({ projectId }: ProjectSecretsSectionProps) {
   const { text } = useI18n();
-  const { secrets, isBusy, send, list } = useProjectSecrets(projectId);
+  const { secrets, isBusy, send, read } = useProjectSecrets(projectId);
   const [edit, setEdit] = useState<SecretEdit | null>(null);
   const [failure, setFailure] = useState<SecretFailure | null>(null);
+  const list = useListFocus();
 
   function open(next: SecretEdit | null) {
     setEdit(next);
@@ -79,14 +81,14 @@ function ProjectSecretsTab({ projectId }: ProjectSecretsSectionProps) {
     return (
       <div className="flex flex-col items-start gap-space-20">
         <SecretsIntro />
-        <Button variant="secondary" track="project.secrets.refresh" busy={isBusy} onClick={list}>
+        <Button variant="secondary" track="project.secrets.refresh" busy={isBusy} onClick={read}>
           {text(isBusy ? "project.secrets.loading" : "project.secrets.refresh")}
         </Button>
       </div>
     );
   const names = [...secrets.names, ...secrets.signInNames].sort();
   return (
-    <div className="flex flex-col items-start gap-space-20">
+    <div ref={list} className="flex flex-col items-start gap-space-20">
       <SecretsIntro />
       {names.length === 0 ? (
         <p className="text-secondary">{text("project.secrets.empty")}</p>

@@ -6,6 +6,7 @@ import { type RecordRow, useCoworkers, useFirstRun } from "../stores/records";
 import { Avatar } from "../ui/avatar";
 import { StatusBadge } from "../ui/badge";
 import { Button } from "../ui/button";
+import { useListFocus } from "../ui/list-focus";
 import { initialOf, LIST_CARD_CLASSES } from "../ui/page-classes";
 import { toggleErrorToast } from "../ui/toasts";
 import { projectLead } from "./lead";
@@ -45,7 +46,7 @@ export function ProjectTeammatesTab({ project, threads }: ProjectTeammatesTabPro
     );
   }
   return (
-    <div className="flex flex-col gap-space-16">
+    <div ref={useListFocus()} className="flex flex-col gap-space-16">
       <p className="text-pretty text-secondary">{text("project.teammates.intro")}</p>
       {project.value.lead_promoted && lead && (
         <p role="status" className="text-small">

@@ -4,6 +4,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { projectHash } from "../router/hashes";
 import { useProjects } from "../stores/records";
 import { Button } from "../ui/button";
+import { useListFocus } from "../ui/list-focus";
 import { DropdownMenu } from "../ui/menu";
 import { NavLink } from "../ui/nav-link";
 import { LIST_CARD_CLASSES } from "../ui/page-classes";
@@ -41,7 +42,7 @@ function ArchivedProjects() {
     setRestoring(null);
   }
   return (
-    <>
+    <div ref={useListFocus()} className="contents">
       {projects.length === 0 ? (
         <p className="text-secondary">{text("settings.archivedProjects.empty")}</p>
       ) : (
@@ -85,6 +86,6 @@ function ArchivedProjects() {
       )}
       {hasFailed && <SettingsSaveFailedLine />}
       {actions.dialog}
-    </>
+    </div>
   );
 }

@@ -4,6 +4,12 @@ export function focusElement(element: HTMLElement | null | undefined) {
   element?.focus();
 }
 
+/** What had the focus is gone, or out of reach. */
+export function isFocusLost(): boolean {
+  const { activeElement: active, body } = document;
+  return active === body || Boolean(active?.closest("[inert]"));
+}
+
 /**
  * For a region that takes the focus only so that keys scroll it. Whoever has clicked in there and then presses a key sees no ring
  * around all of it; whoever came by keyboard does.
@@ -12,7 +18,7 @@ export function ringRegionByKeyboard({ target, currentTarget: region }: FocusEve
   if (target === region) region.style.outline = region.matches(":focus-visible") ? "" : "none";
 }
 
-const FOCUSABLE = "button, input, select, textarea, a[href], summary, iframe, [tabindex='0']";
+export const FOCUSABLE = "button, input, select, textarea, a[href], summary, iframe, [tabindex='0']";
 
 /** What Tab stops at inside the container, in the order of the document. */
 export function focusableElements(container: HTMLElement | null | undefined): readonly HTMLElement[] {

@@ -1,5 +1,5 @@
 import { useEffectEvent, useLayoutEffect, useRef } from "react";
-import { focusElement } from "./focus";
+import { focusElement, isFocusLost } from "./focus";
 
 /** Where one look of a place gives way to another, focus would get lost with the old controls: it goes on to `next`. */
 export function useKeptFocus(look: unknown, next: () => HTMLElement | null | undefined): void {
@@ -8,7 +8,6 @@ export function useKeptFocus(look: unknown, next: () => HTMLElement | null | und
   useLayoutEffect(() => {
     if (shown.current === look) return;
     shown.current = look;
-    const { activeElement: active, body } = document;
-    if (active === body || active?.closest("[inert]")) goOn();
+    if (isFocusLost()) goOn();
   }, [look]);
 }

@@ -5,6 +5,7 @@ import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { StatusBadge, type StatusTone } from "./badge";
 import { Icon } from "./icon";
+import { useListFocus } from "./list-focus";
 import { NavLink } from "./nav-link";
 
 interface ChatRowProps {
@@ -134,6 +135,7 @@ interface TableSectionProps {
 }
 
 export function TableSection({ label, children, messages = false, busy }: TableSectionProps) {
+  const list = useListFocus();
   const box = "overflow-hidden rounded-lg border border-subtle bg-surface";
   if (messages)
     return (
@@ -143,7 +145,7 @@ export function TableSection({ label, children, messages = false, busy }: TableS
       </ul>
     );
   return (
-    <div role="table" aria-label={label} aria-busy={busy} className={box}>
+    <div ref={list} role="table" aria-label={label} aria-busy={busy} className={box}>
       {children}
     </div>
   );

@@ -5,6 +5,9 @@ import { useStore } from "../hooks/use-store";
 /** The modal dialogs on screen, the topmost last. */
 const openDialogs = createExternalStore<readonly HTMLDialogElement[]>([]);
 
+/** Hears of each dialog that opens or ends. */
+export const subscribeDialogs = openDialogs.subscribe;
+
 /** Notes that a dialog opened, until the returned function is called. */
 export function noteOpenDialog(dialog: HTMLDialogElement): () => void {
   openDialogs.set([...openDialogs.getSnapshot(), dialog]);

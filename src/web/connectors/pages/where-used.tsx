@@ -9,7 +9,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { Avatar } from "../../ui/avatar";
 import { SkeletonLine } from "../../ui/badge";
 import { IconTile } from "../../ui/icon-tile";
-import { useKeptFocus } from "../../ui/kept-focus";
+import { useListFocus } from "../../ui/list-focus";
 import { initialOf, LIST_CARD_CLASSES } from "../../ui/page-classes";
 import { Switch } from "../../ui/switch";
 import type { ConnectorClient } from "../client";
@@ -88,7 +88,7 @@ export function ConnectorWhereUsed(props: ConnectorWhereUsedProps) {
   const chats = listedChats(places, switches, connectorId, start);
   const heading = useRef<HTMLHeadingElement>(null);
   // A chat leaves the list with the switch that the person has just pressed.
-  useKeptFocus(chats.length, () => heading.current);
+  const list = useListFocus(() => heading.current);
   const titleId = useId();
   const group = (kind: ConnectorPlace["kind"], listed: readonly ConnectorPlace[], empty?: ReactNode) => (
     <PlaceGroup title={text(CONNECTOR_SCOPE_HEADINGS[kind])} empty={empty}>
@@ -108,7 +108,7 @@ export function ConnectorWhereUsed(props: ConnectorWhereUsedProps) {
     places.filter((place) => place.kind === kind),
   );
   return (
-    <section aria-labelledby={titleId} className="flex min-w-0 flex-1 flex-col gap-space-20">
+    <section ref={list} aria-labelledby={titleId} className="flex min-w-0 flex-1 flex-col gap-space-20">
       <div className="flex flex-col gap-space-4">
         <h2 id={titleId} ref={heading} tabIndex={-1} className="font-strong text-subheading outline-none">
           {text("connectors.detail.where")}

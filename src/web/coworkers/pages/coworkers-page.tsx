@@ -1,5 +1,7 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { onRevisit } from "../../router/router";
+import { focusableElements } from "../../ui/focus";
+import { useKeptFocus } from "../../ui/kept-focus";
 import { CreateCoworkerForm } from "./create-form";
 import { PageColumn } from "./page-column";
 import { useRemoveCoworker } from "./remove";
@@ -10,13 +12,17 @@ export function CoworkersPage({ narrow }: { readonly narrow: boolean }) {
   const [isCreating, setIsCreating] = useState(false);
   useEffect(() => onRevisit(() => setIsCreating(false)), []);
   const { remove, dialog } = useRemoveCoworker();
+  const shown = useRef<HTMLDivElement>(null);
+  useKeptFocus(isCreating, () => focusableElements(shown.current)[0]);
   return (
     <PageColumn holds={isCreating ? "form" : "table"}>
-      {isCreating ? (
-        <CreateCoworkerForm onCancel={() => setIsCreating(false)} />
-      ) : (
-        <CoworkersRoster narrow={narrow} onCreate={() => setIsCreating(true)} onRemove={remove} />
-      )}
+      <div ref={shown} className="contents">
+        {isCreating ? (
+          <CreateCoworkerForm onCancel={() => setIsCreating(false)} />
+        ) : (
+          <CoworkersRoster narrow={narrow} onCreate={() => setIsCreating(true)} onRemove={remove} />
+        )}
+      </div>
       {dialog}
     </PageColumn>
   );

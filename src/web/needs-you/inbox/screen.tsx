@@ -13,6 +13,7 @@ import { findChat, useCoworkers, useProjects, useThreads } from "../../stores/re
 import { useSessionHistories } from "../../sync/session-histories";
 import { EmptyState } from "../../ui/empty-state";
 import { lazyComponent, usePreload } from "../../ui/lazy-component";
+import { useListFocus } from "../../ui/list-focus";
 import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
 import { NEEDS_YOU_TABLES, type NeedsYouBoard, useNeedsYouBoard } from "../board";
 import { useNeedsPreview } from "../preview";
@@ -21,7 +22,6 @@ import { NeedsYouGroups } from "./group-section";
 import { type InboxGroup, inboxGroups } from "./groups";
 import { InstallHint } from "./install-hint";
 import { ResultsSection, useScheduledResults } from "./results";
-import { useRowFocus } from "./row-focus";
 
 const BulkDialog = lazyComponent(async () => (await import("./bulk-dialog")).BulkDialog);
 
@@ -77,7 +77,7 @@ export function NeedsYouScreen() {
   const [target, setTarget] = useState<BulkTarget | null>(null);
   const heading = useRef<HTMLHeadingElement>(null);
   usePreload(BulkDialog, groups.length > 0);
-  const list = useRowFocus([groups, results, target], heading);
+  const list = useListFocus(() => heading.current);
 
   const isEmpty = groups.length === 0 && results.length === 0 && signedOut.length === 0;
   return (
@@ -85,25 +85,27 @@ export function NeedsYouScreen() {
       <Breadcrumbs phoneOnly ancestors={[]} current={text("needsYou.title")} />
       <PageHeader title={text("needsYou.title")} description={text("needsYou.body")} heading={heading} />
       {isUnavailable ? <LocalCopyBanner /> : <InstallHint />}
-      {isEmpty ? (
-        isLoaded &&
-        !isUnavailable && (
-          <div className="flex flex-1 items-center justify-center phone:items-start">
-            <EmptyState
-              tone="clear"
-              pose="sleeping"
-              title={text("needsYou.empty.title")}
-              body={text("needsYou.empty.body")}
-            />
+      <div ref={list} className="contents">
+        {isEmpty ? (
+          isLoaded &&
+          !isUnavailable && (
+            <div className="flex flex-1 items-center justify-center phone:items-start">
+              <EmptyState
+                tone="clear"
+                pose="sleeping"
+                title={text("needsYou.empty.title")}
+                body={text("needsYou.empty.body")}
+              />
+            </div>
+          )
+        ) : (
+          <div className="flex flex-col gap-space-28">
+            <SignedOutEnginesSection rows={signedOut} />
+            <NeedsYouGroups groups={groups} i18n={i18n} moment={moment} onSettle={setTarget} />
+            <ResultsSection results={results} i18n={i18n} moment={moment} />
           </div>
-        )
-      ) : (
-        <div ref={list} className="flex flex-col gap-space-28">
-          <SignedOutEnginesSection rows={signedOut} />
-          <NeedsYouGroups groups={groups} i18n={i18n} moment={moment} onSettle={setTarget} />
-          <ResultsSection results={results} i18n={i18n} moment={moment} />
-        </div>
-      )}
+        )}
+      </div>
       {/* It tells what became of everything when nothing is left of the list. */}
       {target && (
         <Suspense>

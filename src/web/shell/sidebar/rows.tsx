@@ -1,5 +1,5 @@
 import { SESSION_TITLE_MAX } from "@mivo/shared/runtime/protocol/ids";
-import { memo, Suspense, useEffect, useLayoutEffect, useRef } from "react";
+import { memo, Suspense, useEffect, useRef } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { isSameDay } from "../../i18n/when";
 import { chatHash } from "../../router/hashes";
@@ -8,6 +8,7 @@ import { UnreadCount } from "../../ui/badge";
 import { Icon } from "../../ui/icon";
 import { useKeptFocus } from "../../ui/kept-focus";
 import { lazyComponent } from "../../ui/lazy-component";
+import { useListFocus } from "../../ui/list-focus";
 import { NavLink } from "../../ui/nav-link";
 import { TitleRenameInput } from "../../ui/title-rename-input";
 import { rowBar, type SidebarRow } from "./destinations";
@@ -206,48 +207,8 @@ export function ChatRows({ rows, currentChat }: ChatRowsProps) {
   });
 }
 
-/** Where the row with the focus goes, such as into the archive, the keyboard goes on with the next one. */
-function useFocusOfGoneRows(rows: readonly SidebarRow[]) {
-  const list = useRef<HTMLUListElement>(null);
-  const focused = useRef<{ readonly row: Element; readonly index: number } | null>(null);
-  useEffect(() => {
-    const listening = new AbortController();
-    const { signal } = listening;
-    // React tells nothing of the focus that a closing menu gives back.
-    list.current?.addEventListener(
-      "focusin",
-      ({ target }) => {
-        const items = [...(list.current?.children ?? [])];
-        const index = items.findIndex((row) => target instanceof Node && row.contains(target));
-        const row = items[index];
-        focused.current = row ? { row, index } : null;
-      },
-      { signal },
-    );
-    list.current?.addEventListener(
-      "focusout",
-      () => {
-        const left = focused.current;
-        queueMicrotask(() => {
-          if (left?.row.isConnected && focused.current === left) focused.current = null;
-        });
-      },
-      { signal },
-    );
-    return () => listening.abort();
-  }, []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: rows go when the list changes.
-  useLayoutEffect(() => {
-    const { row, index } = focused.current ?? {};
-    if (index === undefined || row?.isConnected || document.activeElement !== document.body) return;
-    const items = list.current?.children;
-    items?.[Math.min(index, items.length - 1)]?.querySelector("a")?.focus();
-  }, [rows]);
-  return list;
-}
-
 function RowList({ rows, currentChat }: ChatRowsProps) {
-  const list = useFocusOfGoneRows(rows);
+  const list = useListFocus();
   return (
     <ul ref={list} className="flex flex-col gap-space-2 pt-space-2">
       {rows.map((row) => (

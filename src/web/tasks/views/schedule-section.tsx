@@ -8,6 +8,7 @@ import { useHarnesses } from "../../stores/harnesses";
 import { type RecordRow, useSettings } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
+import { useListFocus } from "../../ui/list-focus";
 import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import type { TaskItem } from "../coworker-tasks";
 import { nextRunOf, useNextRuns } from "../next-runs";
@@ -134,7 +135,7 @@ export function TaskScheduleSection({ item, coworker }: TaskScheduleSectionProps
   const hasPersonal = item.task.schedules.some(({ folder }) => folder !== undefined);
   const note = projects.length === 0 ? "skills.schedule.noProject" : "skills.schedule.perProject";
   return (
-    <section className="flex flex-col gap-space-12">
+    <section ref={useListFocus()} className="flex flex-col gap-space-12">
       <h2 className="font-strong text-subheading">{text("project.channel.schedules")}</h2>
       <p className="text-pretty text-secondary text-small">{text(note, { agent: coworker.value.name })}</p>
       {(hasPersonal || projects.length > 0) && (
