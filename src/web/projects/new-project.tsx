@@ -1,5 +1,5 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { type DragEvent, useState } from "react";
+import { type DragEvent, useRef, useState } from "react";
 import { featureOff } from "../device/bridge";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
@@ -8,6 +8,7 @@ import { SkeletonLine } from "../ui/badge";
 import { Banner } from "../ui/banner";
 import { BaseButton, Button } from "../ui/button";
 import { Icon } from "../ui/icon";
+import { useKeptFocus } from "../ui/kept-focus";
 import { LoadingLine } from "../ui/loading-line";
 import { SettingsDialog } from "../ui/settings-dialog";
 import { createProjectAndOpen, projectOfFolder } from "./create-project";
@@ -63,7 +64,7 @@ function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
   const [isAiming, setIsAiming] = useState(false);
   const hasPicker = !featureOff("nativePicker");
 
-  // What is found would move the buttons: it waits until the pointer has left them.
+  // A button may go with the search: that waits until the pointer has left it.
   const loading = isSearching || isAiming;
   const suggestions = loading ? [] : found;
   // Until the person says otherwise it is the folder that was used last; null where the filter has hidden theirs.
@@ -73,6 +74,8 @@ function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
   const isArchived = known?.archived ?? false;
   const isLoading = loading && !chosen;
   const hasList = !loading && !chosen && suggestions.length > 0;
+  const choose = useRef<HTMLButtonElement>(null);
+  useKeptFocus(isLoading, () => choose.current);
 
   function take(picked: Picked) {
     if (!picked.ok) {
@@ -104,41 +107,48 @@ function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
 
   return (
     <>
-      {trouble && <TroubleBanner trouble={trouble} onChoose={(refused) => void pick(refused)} />}
-      {isLoading && <ProjectSuggestionsLoading />}
-      {hasList && (
-        <ProjectSuggestionsList
-          suggestions={suggestions}
-          selected={suggested?.folder ?? null}
-          onSelect={setWanted}
-        />
-      )}
-      {failed && !loading && !chosen && (
-        <p role="status" className="text-secondary text-small">
-          {text("newProject.suggestions.loadFailed")}
-        </p>
-      )}
-      {chosen && <ChosenFolderCard folder={chosen} onChange={() => void pick()} />}
-      {!chosen && !hasList && !isLoading && (
-        <BaseButton
-          track="newProject.choose"
-          onClick={() => void pick()}
-          {...(hasPicker && {
-            onDragOver: (event: DragEvent) => event.preventDefault(),
-            onDrop: (event: DragEvent) => void drop(event),
-          })}
-          className="flex flex-col items-center gap-space-4 rounded-lg border border-strong border-dashed p-space-32 transition-colors duration-(--duration-fast) ease-out hover:bg-raised"
-        >
-          <Icon name="folder-plus" size={28} className="text-secondary" />
-          <span className="font-semibold">{text("newProject.choose")}</span>
-          {hasPicker && <span className="text-secondary text-small">{text("newProject.drop")}</span>}
-        </BaseButton>
-      )}
-      {known && isArchived && (
-        <p role="status" className="text-pretty text-secondary text-small">
-          {text("newProject.archived", { project: known.name })}
-        </p>
-      )}
+      {/* Whatever comes up here, the buttons below stay where they are. */}
+      <div className="-m-space-4 flex h-[min(336px,45dvh)] flex-col gap-space-16 overflow-y-auto p-space-4">
+        {trouble && <TroubleBanner trouble={trouble} onChoose={(refused) => void pick(refused)} />}
+        {isLoading && <ProjectSuggestionsLoading />}
+        {hasList && (
+          <ProjectSuggestionsList
+            suggestions={suggestions}
+            selected={suggested?.folder ?? null}
+            onSelect={setWanted}
+          />
+        )}
+        {failed && !loading && !chosen && (
+          <p role="status" className="text-secondary text-small">
+            {text("newProject.suggestions.loadFailed")}
+          </p>
+        )}
+        {chosen && <ChosenFolderCard folder={chosen} onChange={() => void pick()} />}
+        {!chosen && !hasList && !isLoading && (
+          <BaseButton
+            ref={choose}
+            track="newProject.choose"
+            onClick={() => void pick()}
+            {...(hasPicker && {
+              onDragOver: (event: DragEvent) => event.preventDefault(),
+              onDrop: (event: DragEvent) => void drop(event),
+            })}
+            className="flex flex-1 flex-col items-center justify-center gap-space-4 rounded-lg border border-strong border-dashed p-space-32 transition-colors duration-(--duration-fast) ease-out hover:bg-raised"
+          >
+            <Icon name="folder-plus" size={28} className="text-secondary" />
+            <span className="font-semibold">{text("newProject.choose")}</span>
+            {hasPicker && <span className="text-secondary text-small">{text("newProject.drop")}</span>}
+          </BaseButton>
+        )}
+        {known && isArchived && (
+          <p
+            role="status"
+            className="sticky -bottom-space-4 mt-auto -mb-space-4 text-pretty bg-overlay py-space-8 text-secondary text-small"
+          >
+            {text("newProject.archived", { project: known.name })}
+          </p>
+        )}
+      </div>
       <div
         className="flex flex-wrap justify-end gap-space-8"
         onPointerEnter={() => setIsAiming(isSearching)}
@@ -211,7 +221,7 @@ function ChosenFolderCard({ folder: { path, fileCount }, onChange }: ChosenFolde
   const { text } = useI18n();
   const place = folderBreadcrumb(path);
   return (
-    <div className="flex items-center gap-space-12 rounded-lg border border-accent bg-accent-soft p-space-14">
+    <div className="my-auto flex items-center gap-space-12 rounded-lg border border-accent bg-accent-soft p-space-14">
       <Icon name="folder" size={20} className="shrink-0 text-accent-text" />
       <div className="wrap-anywhere flex min-w-0 flex-1 flex-col gap-space-2">
         <span className="font-semibold">{folderName(path) || path}</span>
