@@ -22,9 +22,12 @@ it("makes a project of the folder that the person picks, and has a teammate work
   await mkdir(join(site, ".claude/agents"), { recursive: true });
   await writeFile(join(site, ".claude/agents/menu-writer.md"), "Write the menu.\n");
   await button("New project").click();
+  const place = await button("Create project").boundingBox();
   await page.getByRole("button", { name: "Choose a folder" }).click();
   await desktop.until(({ dialogs }) => dialogs.length > 0);
   await desktop.send("answer-open", { paths: [site] });
+  await button("Change").waitFor();
+  expect(await button("Create project").boundingBox()).toEqual(place);
   await button("Create project").click();
   await page.getByText("Menu writer came with this folder").waitFor();
   await button("Bring them in").click();
@@ -168,6 +171,8 @@ it("keeps what the person and the teammates know of the project, whoever writes 
   await page.getByRole("menuitem", { name: "Remove this note" }).click();
   await button("Remove").click();
   await note("Tea at four").waitFor({ state: "hidden" });
+  // The keyboard goes on with another note.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Edit this note");
   expect(await file()).toMatch(
     /^## Contacts\n\n- Ida has all pictures <!-- .* -->\n- Leo draws the map <!-- .* -->\n\nBy hand: \*no\* frames\n$/,
   );

@@ -60,7 +60,7 @@ export const LimitSpecimens = () => (
         const id = `limit-${index}`;
         return (
           <li key={id} className="p-space-14">
-            <LimitRow limit={{ id, record_version: 1, value: { ...LIMIT, ...limit } }} canChange />
+            <LimitRow limit={{ id, record_version: 1, value: { ...LIMIT, ...limit } }} onEdit={() => {}} />
           </li>
         );
       })}

@@ -1,4 +1,4 @@
-import type { LimitMode } from "@mivo/shared/records/hard-limit";
+import type { HardLimit, LimitMode } from "@mivo/shared/records/hard-limit";
 
 /** Words by which people ask to be asked, in the three languages, without accents and in lower case. */
 const ASKS_FIRST = new RegExp(
@@ -40,4 +40,10 @@ export function limitModeFromText(text: string): LimitMode {
     .replace(/\p{Diacritic}/gu, "")
     .toLowerCase();
   return ASKS_FIRST.test(plain) ? "ask_first" : "enforced";
+}
+
+/** A limit with another text. It goes on as it was, unless the new words say otherwise. */
+export function withText({ text: before, mode }: HardLimit, text: string): Pick<HardLimit, "text" | "mode"> {
+  const wanted = limitModeFromText(text);
+  return { text, mode: wanted === limitModeFromText(before) ? mode : wanted };
 }

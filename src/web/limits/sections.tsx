@@ -1,8 +1,10 @@
 import { isInWords } from "@mivo/shared/coworkers/own-files";
 import type { HardLimit } from "@mivo/shared/records/hard-limit";
 import { type ReactNode, useMemo, useRef, useState } from "react";
+import { z } from "zod";
 import { featureOff } from "../device/bridge";
 import { type I18n, useI18n } from "../i18n/use-i18n";
+import { type Form, useFormDraft } from "../stores/form-draft";
 import { useFenceLack } from "../stores/harnesses";
 import { useCoworkers, useHardLimits } from "../stores/records";
 import { Button } from "../ui/button";
@@ -10,6 +12,8 @@ import { ConfirmDialog } from "../ui/dialog";
 import { EmptyState } from "../ui/empty-state";
 import { Field } from "../ui/field";
 import { Icon } from "../ui/icon";
+import { useKeptFocus } from "../ui/kept-focus";
+import { useListFocus } from "../ui/list-focus";
 import { LoadingLine } from "../ui/loading-line";
 import { DropdownMenu } from "../ui/menu";
 import { LIST_CARD_CLASSES } from "../ui/page-classes";
@@ -17,12 +21,15 @@ import { useReadOnly } from "../ui/read-only";
 import { toggleErrorToast } from "../ui/toasts";
 import { addHardLimit, changeHardLimit, changeHardLimitMode } from "./change";
 import { type LimitRecord, refreshHardLimitRecord } from "./compile";
-import { editLimit, endLimitEdit, keepWordsOfLimit, useEditedLimit, withText, wordsOfLimit } from "./editor";
-import { limitModeFromText } from "./mode-from-text";
+import { limitModeFromText, withText } from "./mode-from-text";
 import { answerLimitRemoval, removeLimit } from "./removal";
 import { toastLimitChange } from "./toast";
 
 type Owner = Pick<HardLimit, "coworker_id" | "project_id">;
+
+/** The text of a limit while somebody writes it; null where nobody does. */
+const NEW_LIMIT: Form<string | null> = { name: "new-limit", schema: z.string(), start: null };
+const LIMIT: Form<string | null> = { ...NEW_LIMIT, name: "limit" };
 
 interface SectionProps {
   /** The name of the coworker or project. */
@@ -73,13 +80,15 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
   const { text } = useI18n();
   const isReadOnly = useReadOnly();
   const canChange = !featureOff("hardLimits") && !isReadOnly;
-  const edited = useEditedLimit();
+  const [added, setAdded] = useFormDraft(NEW_LIMIT, owner.coworker_id ?? owner.project_id ?? "");
   const fenceLack = useFenceLack();
   const limits = useHardLimits().filter(
     ({ value }) => value.coworker_id === owner.coworker_id && value.project_id === owner.project_id,
   );
-  const newLimit = `new:${owner.coworker_id ?? owner.project_id}`;
-  const isAdding = canChange && edited === newLimit;
+  const isAdding = canChange && added !== null;
+  const list = useListFocus();
+  const addButton = useRef<HTMLButtonElement>(null);
+  useKeptFocus(isAdding, () => addButton.current);
   // A second try must not make a second limit.
   const newId = useRef<string | null>(null);
   async function add(written: string): Promise<boolean> {
@@ -90,7 +99,11 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
     return isAdded;
   }
   return (
-    <section aria-label={text("profile.section.hardLimits")} className="flex flex-col gap-space-16">
+    <section
+      ref={list}
+      aria-label={text("profile.section.hardLimits")}
+      className="flex flex-col gap-space-16"
+    >
       <div className="flex items-start gap-space-16 phone:flex-col">
         <div className="flex min-w-0 flex-1 flex-col gap-space-4">
           <h2 className="font-strong text-subheading">{text("profile.section.hardLimits")}</h2>
@@ -100,14 +113,15 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
           <Button
             variant="secondary"
             track="project.limits.add"
+            ref={addButton}
             disabled={isAdding}
-            onClick={() => editLimit(newLimit)}
+            onClick={() => setAdded("")}
           >
             {text("project.limits.add")}
           </Button>
         )}
       </div>
-      {isAdding && <LimitEditor id={newLimit} initial="" onSave={add} />}
+      {isAdding && <LimitEditor written={added} onWrite={setAdded} onSave={add} />}
       {limits.length > 0 && fenceLack !== null && (
         <p className="text-pretty text-secondary text-small">
           {text(fenceLack === "missing" ? "limits.noFence" : "limits.refusedFence")}
@@ -117,16 +131,10 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
         <ul className={LIST_CARD_CLASSES}>
           {limits.map((limit) => (
             <li key={limit.id} className="p-space-14">
-              {canChange && edited === limit.id ? (
-                <LimitEditor
-                  id={limit.id}
-                  initial={limit.value.text}
-                  onSave={async (written) =>
-                    (await changeHardLimit(limit, withText(limit.value, written))) === null
-                  }
-                />
+              {canChange ? (
+                <ChangeableLimit limit={limit} action={askToChange?.(limit)} />
               ) : (
-                <LimitRow limit={limit} canChange={canChange} action={canChange && askToChange?.(limit)} />
+                <LimitRow limit={limit} />
               )}
             </li>
           ))}
@@ -145,21 +153,35 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
   );
 }
 
+function ChangeableLimit({ limit, action }: Pick<LimitRowProps, "limit" | "action">) {
+  const before = limit.value.text;
+  const [written, setWritten] = useFormDraft(LIMIT, limit.id);
+  if (written === null) return <LimitRow limit={limit} action={action} onEdit={() => setWritten(before)} />;
+  return (
+    <LimitEditor
+      written={written}
+      onWrite={setWritten}
+      onSave={async (next) =>
+        next === before || (await changeHardLimit(limit, withText(limit.value, next))) === null
+      }
+    />
+  );
+}
+
 interface LimitEditorProps {
-  /** The limit, or the place of a new one. */
-  readonly id: string;
-  readonly initial: string;
+  readonly written: string;
+  /** Null ends it. */
+  readonly onWrite: (text: string | null) => void;
   readonly onSave: (text: string) => Promise<boolean>;
 }
 
-function LimitEditor({ id, initial, onSave }: LimitEditorProps) {
+function LimitEditor({ written, onWrite, onSave }: LimitEditorProps) {
   const { text } = useI18n();
-  const [written, setWritten] = useState(() => wordsOfLimit(id) ?? initial);
   const [state, setState] = useState<"writing" | "saving" | "failed">("writing");
   const limit = written.trim();
   async function save() {
     setState("saving");
-    if (limit === initial || (await onSave(limit))) endLimitEdit(id);
+    if (await onSave(limit)) onWrite(null);
     else setState("failed");
   }
   const isSaving = state === "saving";
@@ -169,10 +191,7 @@ function LimitEditor({ id, initial, onSave }: LimitEditorProps) {
         kind="textarea"
         label={text("project.limits.text")}
         value={written}
-        onChange={(next) => {
-          setWritten(next);
-          keepWordsOfLimit(id, next);
-        }}
+        onChange={onWrite}
         disabled={isSaving}
         error={state === "failed" ? text("project.limits.saveFailed") : null}
         errorRole="alert"
@@ -183,17 +202,13 @@ function LimitEditor({ id, initial, onSave }: LimitEditorProps) {
           variant="primary"
           track="project.limits.save"
           busy={isSaving}
+          keepFocusWhileBusy
           disabled={limit === ""}
           onClick={() => void save()}
         >
           {text("project.limits.save")}
         </Button>
-        <Button
-          variant="secondary"
-          track="common.cancel"
-          disabled={isSaving}
-          onClick={() => endLimitEdit(id)}
-        >
+        <Button variant="secondary" track="common.cancel" disabled={isSaving} onClick={() => onWrite(null)}>
           {text("common.cancel")}
         </Button>
       </div>
@@ -206,11 +221,12 @@ const focusOnce = (field: HTMLTextAreaElement | null) => field?.focus();
 
 interface LimitRowProps {
   readonly limit: LimitRecord;
-  readonly canChange: boolean;
   readonly action?: ReactNode;
+  /** Missing where the limit cannot be changed. */
+  readonly onEdit?: () => void;
 }
 
-export function LimitRow({ limit, canChange, action }: LimitRowProps) {
+export function LimitRow({ limit, action, onEdit }: LimitRowProps) {
   const i18n = useI18n();
   const { text } = i18n;
   const coworkers = useCoworkers();
@@ -234,11 +250,11 @@ export function LimitRow({ limit, canChange, action }: LimitRowProps) {
           </p>
         )}
         {origin && <p className="text-caption text-secondary">{origin}</p>}
-        {value.removal_requested_at && canChange && <RemovalRequest limit={limit} coworkers={coworkers} />}
+        {value.removal_requested_at && onEdit && <RemovalRequest limit={limit} coworkers={coworkers} />}
       </div>
       {action && <div className="phone:order-last phone:basis-full phone:pl-space-28">{action}</div>}
-      {canChange && limit.record_version !== undefined && (
-        <LimitMenu limit={limit} version={limit.record_version} />
+      {onEdit && limit.record_version !== undefined && (
+        <LimitMenu limit={limit} version={limit.record_version} onEdit={onEdit} />
       )}
     </div>
   );
@@ -331,9 +347,10 @@ interface LimitMenuProps {
   readonly limit: LimitRecord;
   /** The newest that the person has seen. */
   readonly version: number;
+  readonly onEdit: () => void;
 }
 
-function LimitMenu({ limit, version }: LimitMenuProps): ReactNode {
+function LimitMenu({ limit, version, onEdit }: LimitMenuProps): ReactNode {
   const { text } = useI18n();
   const { id, value } = limit;
   const [isSwitching, setIsSwitching] = useState(false);
@@ -359,7 +376,7 @@ function LimitMenu({ limit, version }: LimitMenuProps): ReactNode {
         track="project.secrets.more"
         busy={isSwitching}
         items={[
-          { label: text("limits.edit"), track: "limits.edit", icon: "pencil", onSelect: () => editLimit(id) },
+          { label: text("limits.edit"), track: "limits.edit", icon: "pencil", onSelect: onEdit },
           {
             label: text(switchLabel),
             track: switchLabel,

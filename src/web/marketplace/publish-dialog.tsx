@@ -9,7 +9,7 @@ import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { marketplaceHash } from "../router/hashes";
 import { navigate } from "../router/router";
-import { keepUnsent, unsentOf } from "../stores/unsent";
+import { formDraft } from "../stores/form-draft";
 import { Button } from "../ui/button";
 import { Checkbox } from "../ui/choice";
 import { AlertLine, DIALOG_TITLE_CLASSES, DialogFrame } from "../ui/dialog";
@@ -25,6 +25,7 @@ import {
   isPublishLocked,
   MAX_NOTICES,
   PUBLISH_FIELDS,
+  PUBLISH_FORM,
   type PublishFlow,
   type PublishState,
   prepareRequest,
@@ -57,14 +58,9 @@ const titleOf = ({ busy, action, reply }: PublishState): MessageKey => {
 /** Shows the person exactly what would become public, and publishes it after their yes. */
 export function PublishDialog({ item, onClose }: PublishDialogProps) {
   const { text } = useI18n();
-  const unsent = `publish ${item.kind} ${item.id}`;
+  const draft = formDraft(PUBLISH_FORM, item.id);
   const [flow] = useState(() =>
-    createPublishFlow({
-      item,
-      ask: askExport,
-      schedule: scheduleTimeout,
-      before: unsentOf<Pick<PublishState, "metadata" | "chosen">>(unsent),
-    }),
+    createPublishFlow({ item, ask: askExport, schedule: scheduleTimeout, draft }),
   );
   const state = useStore(flow.store);
   const { busy, action, reply } = state;
@@ -77,7 +73,6 @@ export function PublishDialog({ item, onClose }: PublishDialogProps) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the dialog is about one item for as long as it is open.
   useEffect(() => {
-    keepUnsent(unsent, undefined);
     void flow.send({ action: "preview", item });
     return flow.close;
   }, [flow]);
@@ -87,7 +82,6 @@ export function PublishDialog({ item, onClose }: PublishDialogProps) {
     else focusElement(focusableElements(content.current)[0] ?? focusableElements(actions.current).at(-1));
   }, [busy, reply]);
 
-  const { metadata, chosen } = state;
   const isPublished = reply?.state === "published";
 
   return (
@@ -97,9 +91,7 @@ export function PublishDialog({ item, onClose }: PublishDialogProps) {
       gap="16"
       width="lg"
       onCancel={() => {
-        if (isLocked) return;
-        if (metadata && !isPublished) keepUnsent(unsent, { metadata, chosen });
-        onClose();
+        if (!isLocked) onClose();
       }}
     >
       <h2 id={titleId} className={DIALOG_TITLE_CLASSES}>
@@ -127,7 +119,10 @@ export function PublishDialog({ item, onClose }: PublishDialogProps) {
           track="marketplace.cancel"
           ref={cancel}
           disabled={isLocked}
-          onClick={onClose}
+          onClick={() => {
+            draft.set(null);
+            onClose();
+          }}
         >
           {text(isPublished ? "common.close" : "marketplace.cancel")}
         </Button>

@@ -1,10 +1,13 @@
 import type { ExportReply, ExportRequest } from "@mivo/shared/marketplace/export";
 import type { Metadata } from "@mivo/shared/marketplace/items";
-import { expect, it, vi } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
+import { formDraft } from "../stores/form-draft";
+import { resetAppData } from "../stores/lifecycle";
 import {
   canPrepare,
   createPublishFlow,
   isPublishLocked,
+  PUBLISH_FORM,
   type PublishState,
   prepareRequest,
 } from "./publish-flow";
@@ -37,11 +40,14 @@ const published = {
   version: "version_0198f5a2-7b3c-7000-8a01-4f6b2c9d1e01",
 } as const satisfies ExportReply;
 
+afterEach(resetAppData);
+
 function open(...replies: readonly unknown[]) {
   const asked: ExportRequest[] = [];
   const later: (() => void)[] = [];
   const flow = createPublishFlow({
     item,
+    draft: formDraft(PUBLISH_FORM, item.id),
     ask: async (request) => replies[asked.push(request) - 1],
     schedule(run) {
       later.push(run);

@@ -9,6 +9,8 @@ import { type Metadata, MetadataSchema, skillNames } from "@mivo/shared/marketpl
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import type { Schedule } from "@mivo/shared/values/schedule";
+import { z } from "zod";
+import type { Form, FormDraft } from "../stores/form-draft";
 import { defaultExportSelection } from "./export-selection";
 
 const BUSY_RETRY_MS = 250;
@@ -47,16 +49,40 @@ export interface PublishFlow {
   readonly close: () => void;
 }
 
+const text = z.string();
+
+/** What the person writes and chooses. Much of it may still be missing, or too long. */
+const PublishWordsSchema = z.object({
+  metadata: MetadataSchema.extend({
+    title: text,
+    description: text,
+    inputs: text,
+    outputs: text,
+    requirements: text,
+    author: text,
+    version_label: text,
+    notices: z.array(z.object({ path: text, author: text, licence: text })),
+  }),
+  chosen: z.array(text),
+});
+type PublishWords = z.infer<typeof PublishWordsSchema>;
+
+export const PUBLISH_FORM: Form<PublishWords | null> = {
+  name: "publish",
+  schema: PublishWordsSchema,
+  start: null,
+};
+
 interface PublishFlowOptions {
   readonly item: ExportItem;
   readonly ask: (request: ExportRequest) => Promise<unknown>;
   readonly schedule: Schedule;
-  /** What the person wrote and chose for the item before, and did not publish. */
-  readonly before?: Pick<PublishState, "metadata" | "chosen"> | undefined;
+  /** Keeps what the person wrote and chose until it is published. */
+  readonly draft: FormDraft<PublishWords | null>;
 }
 
 /** One publication, from the choice of files to the answer of the marketplace. */
-export function createPublishFlow({ item, ask, schedule, before }: PublishFlowOptions): PublishFlow {
+export function createPublishFlow({ item, ask, schedule, draft }: PublishFlowOptions): PublishFlow {
   const store = createExternalStore<PublishState>({
     reply: null,
     busy: true,
@@ -65,9 +91,15 @@ export function createPublishFlow({ item, ask, schedule, before }: PublishFlowOp
     metadata: null,
     files: [],
     chosen: [],
-    ...before,
+    ...draft.get(),
   });
   const change = (changes: Partial<PublishState>) => store.set({ ...store.getSnapshot(), ...changes });
+  /** The person changes something. */
+  function write(changes: Partial<Pick<PublishState, "metadata" | "chosen">>) {
+    change(changes);
+    const { metadata, chosen } = store.getSnapshot();
+    if (metadata) draft.set({ metadata, chosen: [...chosen] });
+  }
   let newest = 0;
   let cancelRetry = () => {};
 
@@ -87,6 +119,7 @@ export function createPublishFlow({ item, ask, schedule, before }: PublishFlowOp
     change({ busy: true, action: request.action });
     const reply = await read(request);
     if (own !== newest) return;
+    if (reply.state === "published") draft.set(null);
     if (reply.state === "busy") {
       change({ waiting: true });
       cancelRetry = schedule(() => void send(request), BUSY_RETRY_MS);
@@ -98,12 +131,12 @@ export function createPublishFlow({ item, ask, schedule, before }: PublishFlowOp
     send,
     edit(changes) {
       const { metadata } = store.getSnapshot();
-      if (metadata) change({ metadata: { ...metadata, ...changes } });
+      if (metadata) write({ metadata: { ...metadata, ...changes } });
     },
     toggle(path) {
       const { chosen } = store.getSnapshot();
       const rest = chosen.filter((each) => each !== path);
-      change({ chosen: rest.length < chosen.length ? rest : [...chosen, path].sort() });
+      write({ chosen: rest.length < chosen.length ? rest : [...chosen, path].sort() });
     },
     close() {
       cancelRetry();

@@ -143,7 +143,8 @@ export function withoutAttached({ attachments, arriving }: DraftFiles, item: Att
   };
 }
 
-const GAP = "\n\n";
+/** Between two texts that were joined. */
+export const GAP = "\n\n";
 
 export const joinTexts = (text: string, added: string): string =>
   text === "" || added === "" ? text + added : `${text}${GAP}${added}`;

@@ -1,5 +1,11 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
-import { type ArrivingFile, chatDraftKey, isNoteDraftOf, sentDraftOf } from "@mivo/shared/records/draft";
+import {
+  type ArrivingFile,
+  chatDraftKey,
+  isFormDraftOf,
+  isNoteDraftOf,
+  sentDraftOf,
+} from "@mivo/shared/records/draft";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import type { WriteResult } from "@mivo/shared/records/owner-writes";
 import type { Table } from "@mivo/shared/records/tables";
@@ -354,6 +360,7 @@ export function draftBelongsTo(id: string, kind: "project" | "coworker", target:
 
 /** Whether the draft goes when this record does. */
 export function isDraftOf(draftId: string, table: Table, id: string): boolean {
+  if (isFormDraftOf(draftId, id)) return true;
   const place = sentDraftOf(draftId)?.place;
   if (table === "projects") return draftBelongsTo(place ?? draftId, "project", id);
   if (table === "coworkers") return draftBelongsTo(place ?? draftId, "coworker", id);

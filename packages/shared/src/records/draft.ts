@@ -89,3 +89,13 @@ export const noteDraftKey = (view: string): string => `note:${view}`;
 
 export const isNoteDraftOf = (draftId: string, recordId: string): boolean =>
   draftId.startsWith(noteDraftKey("")) && draftId.includes(JSON.stringify(recordId));
+
+/**
+ * The id of what the person has begun to fill in. `about`: the record that the form is about, or whatever else tells it from
+ * others of its kind. Many people may fill in the same one, and each has a draft of their own.
+ */
+export const formDraftKey = (form: string, person: string, about: string): string =>
+  `form:${form}:${person}:${about}`;
+
+export const isFormDraftOf = (draftId: string, recordId: string): boolean =>
+  draftId.startsWith("form:") && draftId.endsWith(`:${recordId}`);

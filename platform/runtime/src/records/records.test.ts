@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { formDraftKey } from "@mivo/shared/records/draft";
 import type { Project } from "@mivo/shared/records/project";
 import { afterAll, expect, it } from "vitest";
 import { createNotices } from "../notices";
@@ -48,4 +49,14 @@ it("leaves a record as it is that a newer version wrote, and goes on with the ot
   expect(() => records.write("projects", "d", { ...garden, name: "" })).toThrow("could not be read");
   expect(records.get("projects", "b")).toMatchObject({ value: newer, version: 1 });
   expect(records.get("projects", "a")?.value).toEqual({ ...withMore, name: "Yard" });
+});
+
+it("removes with a record what somebody has begun to write of it", () => {
+  const records = createRecords(database, createNotices(console.error), () => 1);
+  for (const id of ["garden", "yard"]) {
+    records.put("projects", id, garden);
+    records.put("drafts", formDraftKey("note", "u", id), { text: "Roses" });
+  }
+  records.remove("projects", "garden");
+  expect([...records.all("drafts")].map(({ id }) => id)).toEqual([formDraftKey("note", "u", "yard")]);
 });

@@ -1,3 +1,4 @@
+import { isFormDraftOf } from "@mivo/shared/records/draft";
 import { MAX_RECORD_BYTES } from "@mivo/shared/records/envelope";
 import { normalizeRecordId } from "@mivo/shared/records/owner-scope";
 import { readSettings, type Settings } from "@mivo/shared/records/settings";
@@ -131,6 +132,11 @@ export function createRecords(database: Database, notices: Notices, now: () => n
   const selectPlace = database.prepare<[string, string], Place>(
     'SELECT version, created_at, value_json IS NOT NULL AS "exists" FROM app_records WHERE collection = ? AND id = ?',
   );
+  const selectForms = database
+    .prepare<[], string>(
+      "SELECT id FROM app_records WHERE collection = 'drafts' AND id > 'form:' AND id < 'form;' AND value_json IS NOT NULL",
+    )
+    .pluck();
   const write = database.prepare(
     `INSERT INTO app_records (collection, id, version, value_json, updated_at, created_at) VALUES (?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET version = excluded.version, value_json = excluded.value_json,
@@ -239,8 +245,12 @@ export function createRecords(database: Database, notices: Notices, now: () => n
     },
     remove(collection, id, condition = {}) {
       const removed = removeNow.immediate(collection, id, condition);
-      if (removed) announce(collection, id, 0, removed.created_at);
-      return removed !== null;
+      if (!removed) return false;
+      announce(collection, id, 0, removed.created_at);
+      // What somebody was about to say of it is for nobody any more.
+      if (collection !== "drafts")
+        for (const form of selectForms.all()) if (isFormDraftOf(form, id)) records.remove("drafts", form);
+      return true;
     },
   };
   return records;

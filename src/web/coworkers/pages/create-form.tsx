@@ -1,10 +1,12 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
+import { z } from "zod";
 import { outcomeToast } from "../../actions/teach-chat";
 import { NewChatEngineChip } from "../../engines/chip-new-chat";
 import { useEngineEligibility } from "../../engines/eligibility";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { COWORKERS_HASH } from "../../router/hashes";
+import { type Form, useFormDraft } from "../../stores/form-draft";
 import { useCoworkers } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { Field } from "../../ui/field";
@@ -24,6 +26,20 @@ const NOT_SAVED = {
   detail: { key: "coworkers.saveFailed.body" },
 } as const;
 
+/** A second try must not make a second coworker, so the id stays with what is written. */
+const NewCoworkerSchema = z.object({
+  id: z.string(),
+  written: z.string(),
+  engine: z.string(),
+  model: z.string(),
+});
+
+const newCoworkerForm = (written: string): Form<z.infer<typeof NewCoworkerSchema>> => ({
+  name: "new-coworker",
+  schema: NewCoworkerSchema,
+  start: { id: crypto.randomUUID(), written, engine: "", model: "" },
+});
+
 interface CreateCoworkerFormProps {
   readonly onCancel: () => void;
 }
@@ -32,13 +48,11 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
   const i18n = useI18n();
   const { text } = i18n;
   const pool = text("coworkers.form.namePool");
-  // A second try must not make a second coworker.
-  const [id] = useState(() => crypto.randomUUID());
+  const [form] = useState(() => newCoworkerForm(pickRandomSuggestion(pool)));
+  const [coworker, setCoworker] = useFormDraft(form, "");
+  const { id, written, engine, model } = coworker;
   const toastKey = `create:${id}`;
-  const [firstName] = useState(() => pickRandomSuggestion(pool));
-  const [written, setWritten] = useState(firstName);
-  const [choice, setChoice] = useState({ engine: "", model: "" });
-  const engines = useEngineEligibility(choice.engine);
+  const engines = useEngineEligibility(engine);
   const [wasTried, setWasTried] = useState(false);
   const [isPending, setIsPending] = useState(false);
   const stillStarting = useStillStartingText(isPending);
@@ -62,10 +76,11 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
     }
     if (isPending) return;
     setIsPending(true);
-    const value = { name, engine: choice.engine || null, model: choice.model || null };
+    const value = { name, engine: engine || null, model: model || null };
     const outcome = await saveCoworker(id, value, i18n, () => !cancelled.current);
     setIsPending(false);
     if (outcome === "cancelled") return;
+    if (outcome === "started") setCoworker(form.start);
     const { title, ...toast } = outcome === "record" ? NOT_SAVED : outcomeToast(outcome, id, name, i18n);
     toggleErrorToast(outcome === "started", title, { ...toast, key: toastKey, retry: () => void start() });
   });
@@ -73,6 +88,7 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
   const cancel = () => {
     cancelled.current = true;
     dismissToastsByKey(toastKey);
+    setCoworker(form.start);
     onCancel();
   };
 
@@ -105,14 +121,14 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
         {...(namesake && { help: text("coworkers.form.nameTaken", { name: namesake.name }) })}
         errorRole="alert"
         autoComplete="off"
-        onChange={setWritten}
+        onChange={(next) => setCoworker({ ...coworker, written: next })}
         action={
           <Button
             variant="icon"
             inField
             track="coworkers.form.pickAnotherName"
             label={text("coworkers.form.pickAnotherName")}
-            onClick={() => setWritten(pickRandomSuggestion(pool, written))}
+            onClick={() => setCoworker({ ...coworker, written: pickRandomSuggestion(pool, written) })}
           >
             <Icon name="dices" />
           </Button>
@@ -121,12 +137,13 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
       <CoworkerEngineSection>
         <NewChatEngineChip
           field
-          {...choice}
+          engine={engine}
+          model={model}
           engines={engines}
-          agent={name || firstName}
+          agent={name || form.start.written}
           failedBody={text("profile.advanced.engineFailed")}
-          dialogLabel={text("profile.advanced.engineMenu", { agent: name || firstName })}
-          onChoose={(engine, model) => setChoice({ engine, model })}
+          dialogLabel={text("profile.advanced.engineMenu", { agent: name || form.start.written })}
+          onChoose={(app, itsModel) => setCoworker({ ...coworker, engine: app, model: itsModel })}
         />
       </CoworkerEngineSection>
       <div className="flex flex-wrap items-center justify-end gap-space-8">

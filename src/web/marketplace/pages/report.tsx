@@ -1,7 +1,8 @@
 import { type ReportRequest, ReportRequestSchema } from "@mivo/shared/marketplace/contract";
 import { useEffect, useRef, useState } from "react";
+import { z } from "zod";
 import { useI18n } from "../../i18n/use-i18n";
-import { useUnsentText } from "../../stores/unsent";
+import { useFormDraft } from "../../stores/form-draft";
 import { Banner } from "../../ui/banner";
 import { Button } from "../../ui/button";
 import { HeadedDialog } from "../../ui/dialog";
@@ -16,19 +17,24 @@ interface MarketplaceReportDialogProps {
   readonly onClose: () => void;
 }
 
+const LISTING_REPORT = {
+  name: "listing-report",
+  schema: z.object({ reason: z.string(), report_key: z.string() }),
+  start: { reason: "", report_key: "" },
+};
+
 /** Tells the marketplace's operator what is wrong with a listing. */
 export function MarketplaceReportDialog(props: MarketplaceReportDialogProps) {
   const { client, onUnauthorized, onClose } = props;
   const { text } = useI18n();
   const [phase, setPhase] = useState<"editing" | "sending" | "sent" | "failed">("editing");
-  const { written, write, forget } = useUnsentText(`marketplace report ${props.listingId}`, "");
-  const [report, setReport] = useState<ReportRequest>(() => ({
+  const [words, setWords] = useFormDraft(LISTING_REPORT, props.listingId);
+  const report: ReportRequest = {
     contract_version: 1,
-    report_key: crypto.randomUUID(),
-    reason: written,
+    ...words,
     listing_id: props.listingId,
     version_id: props.versionId,
-  }));
+  };
   const running = useRef<AbortController | null>(null);
   useEffect(() => () => running.current?.abort(), []);
   const isValid = ReportRequestSchema.safeParse(report).success;
@@ -42,7 +48,7 @@ export function MarketplaceReportDialog(props: MarketplaceReportDialogProps) {
     if (stop.signal.aborted) return;
     if (!reply.ok && reply.error === "unauthorized") onUnauthorized();
     else setPhase(reply.ok ? "sent" : "failed");
-    if (reply.ok) forget();
+    if (reply.ok) setWords(LISTING_REPORT.start);
   }
 
   if (phase === "sent")
@@ -72,7 +78,7 @@ export function MarketplaceReportDialog(props: MarketplaceReportDialogProps) {
             track="marketplace.cancel"
             availableReadOnly
             onClick={() => {
-              forget();
+              setWords(LISTING_REPORT.start);
               onClose();
             }}
           >
@@ -103,8 +109,7 @@ export function MarketplaceReportDialog(props: MarketplaceReportDialogProps) {
         disabled={phase === "sending"}
         onChange={(reason) => {
           // The same text arrives once, however often it is sent; another text is another report.
-          write(reason);
-          setReport({ ...report, reason, report_key: crypto.randomUUID() });
+          setWords({ reason, report_key: crypto.randomUUID() });
           setPhase("editing");
         }}
       />

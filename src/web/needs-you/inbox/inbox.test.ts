@@ -3,6 +3,7 @@ import type { JsonValue } from "@mivo/shared/values/json";
 import { afterEach, expect, it } from "vitest";
 import "../../i18n/testing";
 import { setCurrentRuntime } from "../../stores/current-runtime";
+import { currentDraft, draftIds } from "../../stores/drafts";
 import { EMPTY_LOG, mergeEvents } from "../../stores/event-log";
 import { notifyRecordGone, resetAppData } from "../../stores/lifecycle";
 import { call, done, eventsOf, result, text } from "../../stores/sample-session";
@@ -14,7 +15,7 @@ import { inboxGroups } from "./groups";
 import { runSummary } from "./run-summary";
 import { type BulkAttempt, canTryAgain, settleTogether } from "./settle-together";
 import { todoAnswerText } from "./todo-answer";
-import { todoClosing, todoClosings } from "./todo-closing";
+import { todoClosing } from "./todo-closing";
 
 afterEach(() => {
   setCurrentRuntime(null);
@@ -173,26 +174,18 @@ it("tells the coworker once, however often a to-do has to be closed", async () =
   });
   closing.open("done");
   closing.setNote("Two bags");
-  const shown: unknown[] = [];
-  const shownToast = () => {
-    const [toast] = toastStore.getSnapshot();
-    shown.push(toast?.title.key);
-    return toast;
-  };
+  const toast = () => toastStore.getSnapshot()[0];
   await closing.submit();
-  shownToast()?.action?.onClick();
-  await expect.poll(() => todoClosings.get("todo")?.busy).toBe(false);
-  expect(todoClosings.get("todo")).toMatchObject({ delivered: true, note: "Two bags" });
-  shownToast();
-  await closing.submit();
-  expect(shown).toEqual(["needsYou.todo.notSent", "needsYou.todo.saveFailedTitle"]);
-  expect(new Set(keys).size).toBe(1);
-  expect([keys.length, removals, todoClosings.get("todo"), toastStore.getSnapshot()]).toEqual([
-    2,
-    [],
-    undefined,
-    [],
+  expect(toast()?.title.key).toBe("needsYou.todo.notSent");
+  toast()?.action?.onClick();
+  await expect.poll(() => toast()?.title.key).toBe("needsYou.todo.saveFailedTitle");
+  // The page may have been loaded anew since.
+  expect([...draftIds()].map((id) => currentDraft(id).text)).toEqual([
+    expect.stringMatching(/"Two bags".*"delivered":true/),
   ]);
+  await closing.submit();
+  expect(new Set(keys).size).toBe(1);
+  expect([keys.length, removals, [...draftIds()], toastStore.getSnapshot()]).toEqual([2, [], [], []]);
 });
 
 it.each([

@@ -1,5 +1,5 @@
 import { sendToChat } from "../../chat/delivery/attempt";
-import { createMessage, findMessage, type Message } from "../../stores/message";
+import { createMessage, type Message } from "../../stores/message";
 import { removeRecord } from "../../stores/record-write";
 
 /** What the person has to say about a to-do. */
@@ -31,25 +31,23 @@ export const todoAnswerDeps: TodoAnswerDeps = {
   remove: (todoId) => removeRecord("user_tasks", todoId),
 };
 
-/** The same text is the same message, which arrives once however often it is tried. */
-function messageFor(text: string, earlierKey: string | null): Message {
-  const earlier = earlierKey === null ? undefined : findMessage(earlierKey);
-  return earlier?.text === text ? earlier : createMessage(text);
-}
+/** Names a message: the same text is the same one, which arrives once however often it is tried. */
+type TriedMessage = Pick<Message, "key" | "text">;
 
 /**
  * Tells the coworker, then takes the to-do off the list. "save": the coworker knows, and only the to-do is still there.
- * `keep` hears of the message's key before it goes out, and gives it back for another try.
+ * `keep` hears of the message before it goes out, which then is `tried`.
  */
 export async function answerTodo(
   todoId: string,
   { session_id, title }: { readonly session_id: string; readonly title: string },
   answer: TodoAnswer,
-  { earlierKey, keep }: { readonly earlierKey: string | null; readonly keep: (key: string) => void },
+  { tried, keep }: { readonly tried: TriedMessage | null; readonly keep: (message: TriedMessage) => void },
   deps: TodoAnswerDeps = todoAnswerDeps,
 ): Promise<TodoResult> {
-  const message = messageFor(todoAnswerText(title, answer), earlierKey);
-  keep(message.key);
+  const text = todoAnswerText(title, answer);
+  const message = createMessage(text, tried?.text === text ? { key: tried.key } : {});
+  keep({ key: message.key, text });
   const sent = await deps.send(session_id, message);
   if (!sent.ok) return sent;
   return (await deps.remove(todoId)) ? { ok: true } : { ok: false, error: { code: "save" } };

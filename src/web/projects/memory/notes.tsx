@@ -1,10 +1,11 @@
 import type { MemoryEdit } from "@mivo/shared/runtime/project-memory";
-import { useRef, useState } from "react";
+import { z } from "zod";
 import { Markdown } from "../../chat/markdown/text";
 import { useI18n } from "../../i18n/use-i18n";
+import { type Form, useFormDraft } from "../../stores/form-draft";
 import { useCoworkers } from "../../stores/records";
 import { Button, IconButton } from "../../ui/button";
-import { focusElement } from "../../ui/focus";
+import { useListFocus } from "../../ui/list-focus";
 import { useManageFailedDialog } from "../../ui/manage-failed";
 import { DropdownMenu } from "../../ui/menu";
 import { LIST_CARD_CLASSES } from "../../ui/page-classes";
@@ -19,7 +20,14 @@ export function useNameOf(): (source: string) => string {
   return (source) => coworkers.find(({ id }) => id === source)?.value.name ?? text("chat.team.unknownSender");
 }
 
+/** A note while the person writes it anew; `raw` is how it stands in the file. */
+const EditedSchema = z.object({ section: z.string(), raw: z.string(), written: z.string() });
+type Edited = Readonly<z.infer<typeof EditedSchema>>;
+
+const EDITED_NOTE: Form<Edited | null> = { name: "note", schema: EditedSchema, start: null };
+
 interface MemoryNoteListProps {
+  readonly projectId: string;
   readonly preface: string;
   readonly topics: readonly MemoryTopic[];
   readonly changes: MemoryChanges;
@@ -27,19 +35,14 @@ interface MemoryNoteListProps {
 }
 
 /** The notes by their topics, which the person can edit and remove. */
-export function MemoryNoteList({ preface, topics, changes, canChange }: MemoryNoteListProps) {
+export function MemoryNoteList({ projectId, preface, topics, changes, canChange }: MemoryNoteListProps) {
   const { text } = useI18n();
-  const region = useRef<HTMLElement>(null);
+  const list = useListFocus();
   const { ask, dialog } = useManageFailedDialog();
-  const [edited, setEdited] = useState<Edited | null>(null);
+  const [edited, setEdited] = useFormDraft(EDITED_NOTE, projectId);
   const notes = topics.flatMap((topic) => topic.notes);
-  const isGone = edited !== null && !notes.some(({ raw }) => raw === edited.note.raw);
+  const isGone = edited !== null && !notes.some(({ raw }) => raw === edited.raw);
 
-  /** Goes on with the note that took the place of the one that is gone. */
-  function focusNote(index: number) {
-    const rows = region.current?.querySelectorAll<HTMLElement>("[data-note]");
-    focusElement(rows?.[index]?.querySelector<HTMLElement>("[aria-haspopup=menu]") ?? region.current);
-  }
   const remove = (section: string, note: StoredNote) =>
     ask({
       title: text("project.memory.removeTitle"),
@@ -48,11 +51,10 @@ export function MemoryNoteList({ preface, topics, changes, canChange }: MemoryNo
       confirmTrack: "project.memory.remove",
       danger: true,
       run: () => changes.remove({ section, note: null, previous: note.raw }),
-      done: () => requestAnimationFrame(() => focusNote(notes.indexOf(note))),
     });
   return (
     <section
-      ref={region}
+      ref={list}
       tabIndex={-1}
       aria-label={text("project.channel.memory")}
       className="flex flex-col gap-space-24 outline-none"
@@ -70,15 +72,15 @@ export function MemoryNoteList({ preface, topics, changes, canChange }: MemoryNo
           {own.length > 0 && (
             <ul className={LIST_CARD_CLASSES}>
               {own.map((note) => (
-                <li key={note.start} data-note className="p-space-14">
-                  {edited?.note.raw === note.raw ? (
+                <li key={note.start} className="p-space-14">
+                  {edited?.raw === note.raw ? (
                     <EditedNote edited={edited} changes={changes} onChange={setEdited} />
                   ) : (
                     <ProjectNoteRow
                       note={note}
                       canChange={canChange}
                       disabled={changes.isSaving || edited !== null}
-                      onEdit={() => setEdited({ section: heading, note, written: note.text })}
+                      onEdit={() => setEdited({ section: heading, raw: note.raw, written: note.text })}
                       onRemove={() => remove(heading, note)}
                     />
                   )}
@@ -145,13 +147,6 @@ function ProjectNoteRow({ note, canChange, disabled, onEdit, onRemove }: Project
   );
 }
 
-/** A note while the person writes it anew. */
-interface Edited {
-  readonly section: string;
-  readonly note: StoredNote;
-  readonly written: string;
-}
-
 interface EditedNoteProps {
   readonly edited: Edited;
   readonly changes: MemoryChanges;
@@ -160,8 +155,8 @@ interface EditedNoteProps {
 
 function EditedNote({ edited, changes, onChange }: EditedNoteProps) {
   const { text } = useI18n();
-  const { section, note, written } = edited;
-  const editOf = (): MemoryEdit => ({ section, note: personNote(written), previous: note.raw });
+  const { section, raw, written } = edited;
+  const editOf = (): MemoryEdit => ({ section, note: personNote(written), previous: raw });
   const canSave = isValidEdit(editOf());
   const save = () => void changes.save(editOf(), () => onChange(null));
   return (

@@ -1,11 +1,11 @@
 import type { MemorySuggestion } from "@mivo/shared/records/memory-suggestion";
 import { MemoryEditSchema } from "@mivo/shared/runtime/project-memory";
 import { type ReactNode, useState } from "react";
+import { z } from "zod";
 import { Markdown } from "../../chat/markdown/text";
 import { featureOff } from "../../device/bridge";
 import { useI18n } from "../../i18n/use-i18n";
-import { createKeyedStore, useKeyedStore } from "../../stores/keyed-store";
-import { onAppDataReset } from "../../stores/lifecycle";
+import { type Form, useFormDraft } from "../../stores/form-draft";
 import { useMemorySuggestions } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { AlertLine } from "../../ui/dialog";
@@ -21,9 +21,14 @@ interface ProjectMemoryTabProps {
   readonly state: ProjectMemoryState;
 }
 
-/** What the person has begun to write for each project, and not added yet. */
-const newNotes = createKeyedStore<string>();
-onAppDataReset(newNotes.clear);
+/** The topic is null until one is chosen. */
+const NewNoteSchema = z.object({ written: z.string(), topic: z.string().nullable() });
+
+const NEW_NOTE: Form<z.infer<typeof NewNoteSchema>> = {
+  name: "new-note",
+  schema: NewNoteSchema,
+  start: { written: "", topic: null },
+};
 
 const isTopic = (heading: string): boolean => MemoryEditSchema.shape.section.safeParse(heading).success;
 
@@ -33,18 +38,20 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
   const changes = useMemoryChanges(projectId, state);
   const suggestions = useMemorySuggestions().filter(({ value }) => value.project_id === projectId);
   const canChange = !featureOff("localHost");
-  const written = useKeyedStore(newNotes, projectId) ?? "";
-  const [chosen, setChosen] = useState<string | null>(null);
+  const [{ written, topic }, setNewNote] = useFormDraft(NEW_NOTE, projectId);
+  /** Where the last note went, as the next one most likely does. */
+  const [lastTopic, setLastTopic] = useState<string | null>(null);
   const { memory } = state;
   // People may have written whole sentences as headings, which are no topics.
   const headings = [...new Set(memory?.sections.map(({ heading }) => heading))].filter(isTopic);
-  const section = chosen ?? headings[0] ?? text("project.memory.general");
+  const section = topic ?? lastTopic ?? headings[0] ?? text("project.memory.general");
   const { isSaving } = changes;
   const canAdd = memory !== null && isValidEdit({ section, note: personNote(written) });
   const add = () =>
     void changes.save({ section, note: personNote(written) }, () => {
+      setLastTopic(section);
       // The person may have gone on writing.
-      if (newNotes.get(projectId) === written) newNotes.set(projectId, undefined);
+      setNewNote((now) => (now.written === written ? NEW_NOTE.start : now));
     });
   return (
     <div className="flex flex-col gap-space-20">
@@ -53,11 +60,16 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
           label={text("project.memory.addText")}
           placeholder={text("project.memory.placeholder")}
           value={written}
-          onChange={(next) => newNotes.set(projectId, next)}
+          onChange={(next) => setNewNote({ written: next, topic })}
           onSave={canAdd ? add : null}
           disabled={isSaving}
         >
-          <MemoryTopicPicker topic={section} headings={headings} disabled={isSaving} onChoose={setChosen} />
+          <MemoryTopicPicker
+            topic={section}
+            headings={headings}
+            disabled={isSaving}
+            onChoose={(chosen) => setNewNote({ written, topic: chosen })}
+          />
           <Button
             variant="primary"
             track="project.memory.add"
@@ -97,7 +109,14 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
         </MemorySuggestionRow>
       ))}
       <MemoryLoadState state={state}>
-        {memory && <MemoryNoteList {...splitMemoryTopics(memory)} changes={changes} canChange={canChange} />}
+        {memory && (
+          <MemoryNoteList
+            projectId={projectId}
+            {...splitMemoryTopics(memory)}
+            changes={changes}
+            canChange={canChange}
+          />
+        )}
       </MemoryLoadState>
     </div>
   );

@@ -1,11 +1,12 @@
 import type { FeedbackRequest } from "@mivo/shared/report/telemetry";
 import { useEffect, useRef, useState } from "react";
+import { z } from "zod";
 import { changeChatKey, useChangeChat } from "../../chat/screen/change-chats";
 import { useStillShown } from "../../hooks/still-shown";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
 import { useRoute } from "../../router/router";
-import { useUnsentText } from "../../stores/unsent";
+import { useFormDraft } from "../../stores/form-draft";
 import { Button } from "../../ui/button";
 import { HeadedDialog } from "../../ui/dialog";
 import { Field } from "../../ui/field";
@@ -74,8 +75,10 @@ function useReportChatContext({ browserChat }: ReportDialogState): ReportChatCon
 /** Says what goes with the person's words, takes them, and keeps them until they were sent. */
 export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogState }) {
   const { text } = useI18n();
-  const [start] = useState(() => prefillText(text, dialog));
-  const { written: draft, write, forget } = useUnsentText(`report ${start}`, start);
+  const [form] = useState(() => ({ name: "report", schema: z.string(), start: prefillText(text, dialog) }));
+  // Another failure is another report.
+  const [draft, write] = useFormDraft(form, dialog.prefill?.code ?? "");
+  const forget = () => write(form.start);
   const [phase, setPhase] = useState<Phase>("writing");
   const [reference, setReference] = useState<string | null>(null);
   const info = useReportInfo();
