@@ -9,8 +9,11 @@ import { type LimitsFailure, runningLimitChats, verifyLimitPolicies } from "./ve
 // A change of a limit holds in every chat, or is taken back everywhere.
 
 export interface LimitChangeFailure {
-  /** What did not work: to store the limit, to have it in force, to tell of it, or to note what the change was for. */
-  readonly step: "records" | "context" | "confirmation" | LimitsFailure;
+  /**
+   * What did not work: to store the limit, to have it in force, to tell of it, or to note what the change was for.
+   * "changed": it is another limit by now than the person saw.
+   */
+  readonly step: "records" | "context" | "confirmation" | "changed" | LimitsFailure;
   /** Everything is as it was before. */
   readonly restored: boolean;
 }

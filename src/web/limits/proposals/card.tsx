@@ -5,6 +5,7 @@ import {
   type LimitChange,
   type LimitProposal,
 } from "@mivo/shared/records/limit-change";
+import { structurallyEqual } from "@mivo/shared/values/equality";
 import { withAllHiddenShown } from "@mivo/shared/values/hidden-characters";
 import { useState } from "react";
 import { PermissionPrompt } from "../../chat/transcript/permission/prompt";
@@ -12,14 +13,16 @@ import { useI18n } from "../../i18n/use-i18n";
 import { chatHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { useLiveness } from "../../stores/liveness";
+import { useTablesLoaded } from "../../stores/loaded";
 import { saveRecord } from "../../stores/record-write";
-import { findChat, findHardLimit, useChatValue } from "../../stores/records";
+import { findChat, useChatValue, useHardLimits } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { useKeptFocus } from "../../ui/kept-focus";
 import { useReadOnly } from "../../ui/read-only";
 import type { LimitChangeFailure } from "../change";
 import { toastLimitChange } from "../toast";
+import { isAsShown, limitNow, type ShownLimits } from "./as-shown";
 import { lockProposalAction, useProposalActionLocked } from "./lock";
 import { saveLimitProposal } from "./save";
 
@@ -43,7 +46,7 @@ interface LimitProposalCardProps {
 export function LimitProposalCard({ sessionId: chatId, onDecided }: LimitProposalCardProps) {
   const { text } = useI18n();
   const proposal = useChatValue(chatId, proposalOf) ?? null;
-  const before = useChatValue(chatId, beforeOf);
+  const captured = useChatValue(chatId, beforeOf);
   const isSaved = useChatValue(chatId, isSavedIn) === true;
   const { chatId: from, chat: fromTitle } = useChatValue(chatId, contextOf) ?? {};
   const isLocked = useProposalActionLocked(chatId, proposal);
@@ -80,25 +83,69 @@ export function LimitProposalCard({ sessionId: chatId, onDecided }: LimitProposa
     );
   if (!proposal) return null;
   return (
-    <PermissionPrompt
-      state="pending"
-      headline={text("change.kind")}
-      preview={<LimitChangeList key={JSON.stringify(proposal)} proposal={proposal} captured={before} />}
-      approveLabel={text("change.save")}
-      denyLabel={text("change.keep")}
-      disabled={isLocked || isReadOnly}
-      waiting={isLocked ? text("limits.preparing") : undefined}
-      onApprove={() => void decide((chosen) => save(chatId, chosen))}
-      onDeny={() => void decide((chosen) => keep(chatId, chosen))}
+    <OpenProposal
+      key={JSON.stringify([proposal, captured])}
+      proposal={proposal}
+      captured={captured}
+      isLocked={isLocked}
+      isReadOnly={isReadOnly}
+      onSave={(shown) => void decide((chosen) => save(chatId, chosen, shown))}
+      onKeep={() => void decide((chosen) => keep(chatId, chosen))}
     />
   );
 }
 
-async function save(chatId: string, proposal: LimitProposal): Promise<LimitChangeFailure | null> {
+interface OpenProposalProps extends LimitChangeListProps {
+  readonly isLocked: boolean;
+  readonly isReadOnly: boolean;
+  /** Gets the limits as the person sees them. */
+  readonly onSave: (shown: ShownLimits) => void;
+  readonly onKeep: () => void;
+}
+
+const LIMITS = ["hard_limits"] as const;
+
+function OpenProposal({ proposal, captured, isLocked, isReadOnly, onSave, onKeep }: OpenProposalProps) {
+  const { text } = useI18n();
+  const shown = useShownLimits(proposal, captured);
+  useHardLimits();
+  const isLoaded = useTablesLoaded(LIMITS);
+  // What is being saved changes them, too.
+  const isOutdated =
+    isLoaded &&
+    !isLocked &&
+    proposal.changes.some((change, index) => !isAsShown(change, shown[index] ?? null, limitNow(change)));
+  return (
+    <PermissionPrompt
+      state="pending"
+      headline={text("change.kind")}
+      preview={
+        <>
+          <LimitChangeList proposal={proposal} captured={shown} />
+          {isOutdated && <p role="status">{text("change.outdated")}</p>}
+        </>
+      }
+      approveLabel={text("change.save")}
+      denyLabel={text("change.keep")}
+      disabled={isLocked || isReadOnly}
+      canApprove={!isOutdated}
+      waiting={isLocked ? text("limits.preparing") : undefined}
+      onApprove={() => onSave(shown)}
+      onDeny={onKeep}
+    />
+  );
+}
+
+async function save(
+  chatId: string,
+  proposal: LimitProposal,
+  shown: ShownLimits,
+): Promise<LimitChangeFailure | null> {
   let failure: LimitChangeFailure | null = null;
-  await saveLimitProposal(chatId, proposal, (reason) => {
+  const onFailure = (reason: LimitChangeFailure) => {
     failure = reason;
-  });
+  };
+  await saveLimitProposal(chatId, proposal, onFailure, shown);
   return failure;
 }
 
@@ -108,6 +155,8 @@ async function keep(chatId: string, proposal: LimitProposal): Promise<LimitChang
   if (!release) return null;
   try {
     const chat = findChat(chatId)?.value;
+    // Another one has taken its place, which the person has yet to see.
+    if (chat && !structurallyEqual(chat.limit_proposal, proposal)) return null;
     const isKept = chat && (await saveRecord("chats", chatId, { ...chat, limit_proposal: null }, chat));
     return isKept ? null : { step: "records", restored: true };
   } finally {
@@ -115,31 +164,29 @@ async function keep(chatId: string, proposal: LimitProposal): Promise<LimitChang
   }
 }
 
-type Before = NonNullable<Chat["limit_proposal_before"]>;
-
 interface LimitChangeListProps {
   readonly proposal: LimitProposal;
   /** The limits as they stood when they were proposed. */
-  readonly captured?: Before | undefined;
+  readonly captured?: ShownLimits | undefined;
+}
+
+/** What is saved meanwhile does not become its own "before". */
+function useShownLimits({ changes }: LimitProposal, captured: ShownLimits | undefined): ShownLimits {
+  const [now] = useState(() => captured ?? changes.map(limitNow));
+  return now;
 }
 
 /** Each proposed change beside what holds now. */
-export function LimitChangeList({ proposal: { changes }, captured }: LimitChangeListProps) {
-  // What is saved meanwhile does not become its own "before".
-  const [before] = useState(() => captured ?? changes.map(limitNow));
+export function LimitChangeList({ proposal, captured }: LimitChangeListProps) {
+  const before = useShownLimits(proposal, captured);
   return (
     <ul className="flex flex-col gap-space-12">
-      {withAllHiddenShown(changes).map((change, index) => (
+      {withAllHiddenShown(proposal.changes).map((change, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list stays as it is, and additions have no other name.
         <ChangeRow key={index} change={change} before={before[index] ?? null} />
       ))}
     </ul>
   );
-}
-
-function limitNow(change: LimitChange): Before[number] {
-  const limit = change.kind === "add" ? undefined : findHardLimit(change.id);
-  return limit?.value ?? null;
 }
 
 const HEADINGS = {
@@ -152,7 +199,12 @@ const HEADINGS = {
 const modeKey = (mode: LimitMode | undefined) =>
   mode === "ask_first" ? "limits.proposed.askFirst" : "limits.proposed.enforced";
 
-function ChangeRow({ change, before }: { readonly change: LimitChange; readonly before: Before[number] }) {
+interface ChangeRowProps {
+  readonly change: LimitChange;
+  readonly before: ShownLimits[number];
+}
+
+function ChangeRow({ change, before }: ChangeRowProps) {
   const { text } = useI18n();
   const isRemoved = change.kind === "remove";
   const mode = isRemoved ? undefined : (change.mode ?? before?.mode);

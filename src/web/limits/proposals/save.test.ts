@@ -6,7 +6,7 @@ import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
 import { currentRuntime } from "../../stores/current-runtime";
 import { removeRecord, saveRecord } from "../../stores/record-write";
 import { findChat, getCoworkers, getHardLimits, subscribeHardLimits } from "../../stores/records";
-import { addHardLimit, type LimitChangeFailure } from "../change";
+import { addHardLimit, changeHardLimit, type LimitChangeFailure } from "../change";
 import { saveLimitProposal } from "./save";
 
 let stores: LiveStores;
@@ -78,6 +78,21 @@ it("takes no proposal about limits that are not the coworker's, nor two changes 
   expect(stored).toMatchObject({ ok: true, data: { value: { coworker_id: "ada" } } });
   expect(stored.ok && stored.data.value).not.toHaveProperty("limit_proposal");
   expect(await removeRecord("hard_limits", "mail")).toBe(true);
+});
+
+it("touches no limit that is another one by now than the card shows", async () => {
+  const proposal = await propose("add Never open example.com; remove Never push");
+  const rewrite = async (text: string) => {
+    const limit = getHardLimits().find(({ id }) => id === "push");
+    if (!limit) throw new Error("The limit is gone");
+    expect(await changeHardLimit(limit, { text })).toBeNull();
+  };
+  await rewrite("Never touch the old oak");
+  const before = texts();
+  const failures: LimitChangeFailure[] = [];
+  expect(await saveLimitProposal(chatId, proposal, (failure) => failures.push(failure))).toBe(false);
+  expect([failures, texts()]).toEqual([[{ step: "changed", restored: true }], before]);
+  await rewrite("Never push");
 });
 
 it("puts what a coworker proposes in force as a whole, once", async () => {

@@ -15,6 +15,7 @@ import { waitForLimitPolicy } from "../compile";
 import { type LimitPolicyWait, openLimitPolicyWait } from "../policy-wait";
 import { limitIdentityKey } from "../records";
 import { runningLimitChats, verifyLimitPolicies } from "../verify";
+import { isAsShown, type ShownLimits } from "./as-shown";
 import { lockProposalAction } from "./lock";
 import { limitRecordFromChange } from "./record";
 import { type RestoreStep, runRestoreSteps } from "./restore";
@@ -45,11 +46,15 @@ function demand(isDone: boolean): void {
   if (!isDone) throw new Refused();
 }
 
-/** Puts the proposed limits in force, everywhere or nowhere. Without a word where that is under way already. */
+/**
+ * Puts the proposed limits in force, everywhere or nowhere. Without a word where that is under way already. `shown`: the
+ * limits as the person saw them; what has become another one since stays.
+ */
 export async function saveLimitProposal(
   chatId: string,
   proposal: LimitProposal,
   onFailure: (failure: LimitChangeFailure) => void = () => {},
+  shown: ShownLimits | undefined = findChat(chatId)?.value.limit_proposal_before,
 ): Promise<boolean> {
   const ground = groundOf(chatId, proposal);
   if (!ground) {
@@ -64,6 +69,10 @@ export async function saveLimitProposal(
   const confirmed = new Map<string, number>();
   let step: LimitChangeFailure["step"] = "records";
   try {
+    if (shown && !(await areAsShown(proposal, shown))) {
+      step = "changed";
+      throw new Refused();
+    }
     for (const [index, change] of proposal.changes.entries()) {
       const limit = limitWrite(ground, change, index);
       demand(!wait.signal.aborted);
@@ -127,6 +136,14 @@ function limitWrite({ chat, projectId, limits }: Ground, change: LimitChange, in
 async function write({ id, before, after }: LimitWrite): Promise<boolean> {
   if (after) return saveLimit(id, after, before);
   return !before || removeRecord("hard_limits", id);
+}
+
+/** Asks the Runtime: what somebody else has just written may still be on its way to the page. */
+async function areAsShown({ changes }: LimitProposal, shown: ShownLimits): Promise<boolean> {
+  const isSame = async (change: LimitChange, index: number) =>
+    change.kind === "add" ||
+    isAsShown(change, shown[index] ?? null, (await storedLimit(change.id)).value ?? null);
+  return (await Promise.all(changes.map(isSame))).every(Boolean);
 }
 
 async function storedLimit(id: string) {

@@ -51,16 +51,32 @@ interface ApproveDenyButtonsProps {
   readonly onApprove: () => void;
   readonly onDeny: () => void;
   readonly disabled?: boolean;
+  /** False where only a no is left. */
+  readonly canApprove?: boolean;
   readonly waiting?: string | undefined;
   readonly children?: ReactNode;
 }
 
 export function ApproveDenyButtons(props: ApproveDenyButtonsProps) {
-  const { approveLabel, denyLabel, onApprove, onDeny, disabled, waiting, children } = props;
+  const {
+    approveLabel,
+    denyLabel,
+    onApprove,
+    onDeny,
+    disabled,
+    canApprove = true,
+    waiting,
+    children,
+  } = props;
   return (
     <div className={`flex flex-wrap items-center gap-x-space-12 gap-y-space-8 ${INDENT}`}>
       <div className="flex gap-space-8">
-        <Button variant="primary" track="common.approve" disabled={disabled} onClick={onApprove}>
+        <Button
+          variant="primary"
+          track="common.approve"
+          disabled={disabled || !canApprove}
+          onClick={onApprove}
+        >
           {approveLabel}
         </Button>
         <Button variant="secondary" track="common.deny" disabled={disabled} onClick={onDeny}>

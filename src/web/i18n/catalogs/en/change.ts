@@ -15,6 +15,8 @@ export const EN_CHANGE = {
   "change.originalMissing": "Original limit unavailable",
   // {limit} is the old wording, or limits.mode.* when only its kind changed.
   "change.previous": "Previously: {limit}",
+  "change.outdated":
+    "One of these limits is another one by now, so this can’t be saved. Ask for the change once more.",
   "change.failed.records": "Mivo could not save the limits.",
   "change.failed.compile": "Mivo could not prepare the limit rules.",
   "change.failed.policies": "Mivo could not update the rules for open chats.",

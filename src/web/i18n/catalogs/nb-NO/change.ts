@@ -17,6 +17,8 @@ export const NB_CHANGE: Translation<typeof EN_CHANGE> = {
   "change.changed": "Endret",
   "change.originalMissing": "Den opprinnelige grensen er ikke tilgjengelig",
   "change.previous": "Tidligere: {limit}",
+  "change.outdated":
+    "En av disse grensene er blitt en annen siden, så dette kan ikke lagres. Be om endringen en gang til.",
   "change.failed.records": "Mivo kunne ikke lagre grensene.",
   "change.failed.compile": "Mivo kunne ikke klargjøre reglene for grensene.",
   "change.failed.policies": "Mivo kunne ikke oppdatere reglene for åpne samtaler.",

@@ -17,6 +17,8 @@ export const PT_CHANGE: Translation<typeof EN_CHANGE> = {
   "change.changed": "Alterado",
   "change.originalMissing": "Limite original indisponível",
   "change.previous": "Antes: {limit}",
+  "change.outdated":
+    "Um destes limites mudou desde então, por isso não dá para salvar. Peça a mudança mais uma vez.",
   "change.failed.records": "Mivo não conseguiu salvar os limites.",
   "change.failed.compile": "Mivo não conseguiu preparar as regras dos limites.",
   "change.failed.policies": "Mivo não conseguiu atualizar as regras das conversas abertas.",
