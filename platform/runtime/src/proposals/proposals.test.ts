@@ -166,3 +166,19 @@ it("leaves out what the person does not want, and what cannot be without it", as
   expect(await decide("approve", approval)).toEqual({ state: "idle" });
   expect(namesIn("coworkers").sort()).toEqual(["Ana", "Flora"]);
 });
+
+it("keeps what the person has written of a teammate since a change was proposed", async () => {
+  const { key, proposal_ids } = await propose("propose change Ana: Write short answers");
+  const { records } = daemon.context;
+  const write = (written: { readonly instructions?: string }) =>
+    records.change("coworkers", "ana", ({ instructions: _, ...ana }) => ({ ...ana, ...written }));
+  const approve = async () => {
+    await decide("approve", { ...key, proposal_ids, locale: "en" });
+    return finish(key);
+  };
+  write({ instructions: "Write in verse" });
+  expect(await approve()).toEqual({ state: "failed", failure: { code: "record_version_conflict" } });
+  expect(records.read("coworkers", "ana")?.value?.instructions).toBe("Write in verse");
+  write({});
+  expect(await approve()).toEqual({ state: "done" });
+});

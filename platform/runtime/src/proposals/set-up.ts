@@ -1,8 +1,10 @@
+import type { Chat } from "@mivo/shared/records/chat";
 import type { OnboardingProposal } from "@mivo/shared/records/onboarding-proposals";
 import type { RuntimeContext } from "../context";
 import { LIMITS } from "../limits/binding-limits";
 import { refuse } from "../refusal";
 import { changeEntries, type Entry, readChat, withStatus } from "./card";
+import { isOnGround, noteGround, type TeammateChange } from "./ground";
 
 type Kind<K extends OnboardingProposal["kind"]> = Extract<OnboardingProposal, { readonly kind: K }>;
 /** What is a matter of records alone. A task needs a chat. */
@@ -50,9 +52,22 @@ function write(context: RuntimeContext, chatId: string, proposal: RecordProposal
     }
     case "teammate_change": {
       const { coworker_id: id, name, instructions } = proposal;
-      const change = { ...(name && { name }), ...(instructions && { instructions }) };
-      if (!records.change("coworkers", id, (coworker) => ({ ...coworker, ...change })))
-        refuse("path_not_found", "The teammate does not exist any more", { coworker_id: id });
+      const teammate = records.read("coworkers", id)?.value;
+      if (!teammate) refuse("path_not_found", "The teammate does not exist any more", { coworker_id: id });
+      if (!isOnGround(records, proposal, teammate))
+        refuse("record_version_conflict", "The teammate has changed since", { coworker_id: id });
+      const others = changesOf(readChat(records, chatId), id).filter((other) =>
+        isOnGround(records, other, teammate),
+      );
+      const changed = { ...teammate, ...(name && { name }), ...(instructions && { instructions }) };
+      records.write("coworkers", id, changed);
+      // The person has seen these beside each other.
+      for (const other of others) noteGround(records, other, changed);
     }
   }
 }
+
+const changesOf = ({ onboarding_proposals = [] }: Chat, coworkerId: string): readonly TeammateChange[] =>
+  onboarding_proposals
+    .flatMap(({ proposals }) => proposals)
+    .filter((each) => each.kind === "teammate_change" && each.coworker_id === coworkerId) as TeammateChange[];

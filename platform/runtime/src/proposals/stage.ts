@@ -4,6 +4,7 @@ import { structurallyEqual } from "@mivo/shared/values/equality";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
 import { cardKey, changeChat, readChat } from "./card";
+import { noteGround } from "./ground";
 
 type WithoutId<Proposal> = Proposal extends unknown ? Omit<Proposal, "proposal_id"> : never;
 export type NewProposal = WithoutId<OnboardingProposal>;
@@ -29,6 +30,9 @@ export async function stageProposal(
   if (same) return same.proposal_id;
   const proposal_id = crypto.randomUUID();
   const staged = { ...proposal, proposal_id } as OnboardingProposal;
+  const teammate =
+    staged.kind === "teammate_change" ? records.read("coworkers", staged.coworker_id)?.value : null;
+  if (staged.kind === "teammate_change" && teammate) noteGround(records, staged, teammate);
   changeChat(records, chatId, (current) => ({
     ...current,
     onboarding_proposals: [

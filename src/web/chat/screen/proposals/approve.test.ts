@@ -98,6 +98,7 @@ it.each<[RuntimeErrorData["code"], Record<string, unknown>, string | undefined]>
   ],
   ["no_harness_available", { harness: "claude", reason: "not_selected" }, "newChat.noEnabled.body"],
   ["no_harness_available", {}, "newChat.noEnabled.body"],
+  ["record_version_conflict", {}, "chat.proposal.outdated"],
   ["forbidden", {}, undefined],
 ])("says of %s %j what to do", (code, details, key) => {
   putCachedRecord({ table: "settings", id: "local", value: { ...DEFAULT_SETTINGS, engines: ["claude"] } });

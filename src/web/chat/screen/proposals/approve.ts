@@ -113,13 +113,14 @@ export async function followApproval(
   return answer.ok ? outcomeOf(answer.data) : continuationRefusalText(answer.error);
 }
 
-/** What to tell a person when no AI app could take up the work; false for any other refusal. */
+/** What to tell a person when no AI app could take up the work, or it would undo theirs; false for any other refusal. */
 export function continuationRefusalText({
   code,
   details = {},
 }: Pick<RuntimeErrorData, "code" | "details">): ToastText | false {
   const harness = typeof details.harness === "string" ? details.harness : null;
   const values = { engine: harness === null ? "" : aiAppName(harness) };
+  if (code === "record_version_conflict") return { key: "chat.proposal.outdated" };
   if (code === "harness_disabled")
     return harness === null
       ? { key: "errors.command.harness_disabled.body" }

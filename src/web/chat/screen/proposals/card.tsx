@@ -5,7 +5,7 @@ import { type ProposalGroup, proposalName } from "../../../coworkers/open-propos
 import { featureOff } from "../../../device/bridge";
 import { useI18n } from "../../../i18n/use-i18n";
 import { chatHash } from "../../../router/hashes";
-import { useChatValue, useCoworkers, useProjects, useSettings } from "../../../stores/records";
+import { getChats, useChatValue, useCoworkers, useProjects, useSettings } from "../../../stores/records";
 import { Button, IconButton, LINK_BUTTON_CLASSES } from "../../../ui/button";
 import { AlertLine, ConfirmDialog } from "../../../ui/dialog";
 import { focusableElements } from "../../../ui/focus";
@@ -29,6 +29,7 @@ import {
   rowText,
   targetName,
   teammateName,
+  withFormer,
 } from "./rows";
 import {
   type FolderQuestion,
@@ -55,6 +56,10 @@ interface CardProps extends ProposalsProps {
   readonly compact?: boolean;
   readonly services?: ProposalServices;
 }
+
+/** Whoever was removed keeps their name with their chats. */
+const formerName = (coworkerId: string): string | undefined =>
+  getChats().find(({ value }) => value.coworker_id === coworkerId)?.value.coworker_name;
 
 function useCardModel(chatId: string, group: ProposalGroup): ProposalCardModel | undefined {
   const read = useCallback((chat: Chat) => proposalRows(chat, group), [group]);
@@ -90,7 +95,13 @@ export function OnboardingProposals({
     );
   if (count === 0 || (compact && complete)) return null;
 
-  const names: NameSources = { proposals, coworkers, projects };
+  const names = withFormer(
+    { proposals, coworkers, projects },
+    {
+      teammate: (id) => formerName(id) ?? text("chat.proposal.formerTeammate"),
+      project: () => text("chat.proposal.formerProject"),
+    },
+  );
   const actions = proposalActions(chatId, group, services);
   const isWorking = applying && question === null;
   const heading = cardHeading(rows, agent, isWorking, i18n);
@@ -110,7 +121,7 @@ export function OnboardingProposals({
           {text("chat.proposal.summary", {
             agent,
             count,
-            names: formatList(rows.map(({ proposal }) => proposalName(proposal, coworkers))),
+            names: formatList(rows.map(({ proposal }) => proposalName(proposal, names.coworkers))),
           })}
         </p>
       ) : (

@@ -1,6 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { expect, it } from "vitest";
-import { proposalRows } from "./rows";
+import { proposalRows, rowText, withFormer } from "./rows";
 
 it("shows what is hidden in a proposal", () => {
   const instructions = "Pay \u202eann\u202c";
@@ -27,4 +27,13 @@ it("shows what was set up of a card whose rest the person left", () => {
     true,
     ["Flora"],
   ]);
+});
+
+it("calls what is gone by a name, never by its id", () => {
+  const task = { kind: "task", proposal_id: "t", name: "Count", instructions: "Count the beds" } as const;
+  const proposal = { ...task, teammate: { id: "flora" }, target: { id: "garden" } };
+  const former = { teammate: () => "Flora", project: () => "a removed project" };
+  const names = withFormer({ proposals: [proposal], coworkers: [], projects: [] }, former);
+  const text = (_: string, values?: object) => Object.values(values ?? {}).join(" in ");
+  expect(rowText(proposal, names, text as never)).toBe("Flora in a removed project · Count the beds");
 });

@@ -1,7 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import type { Coworker } from "@mivo/shared/records/coworker";
 import type { OnboardingProposal, ProposalEntries } from "@mivo/shared/records/onboarding-proposals";
-import type { Project } from "@mivo/shared/records/project";
 import { withAllHiddenShown } from "@mivo/shared/values/hidden-characters";
 import {
   hasOpenOnboardingProposals,
@@ -73,11 +71,45 @@ interface Row<Value> {
   readonly value: Value;
 }
 
+type NamedRow = Row<{ readonly name: string }>;
+
 /** Where the names of what proposals refer to come from. */
 export interface NameSources {
   readonly proposals: readonly OnboardingProposal[];
-  readonly coworkers: readonly Row<Pick<Coworker, "name">>[];
-  readonly projects: readonly Row<Pick<Project, "name">>[];
+  readonly coworkers: readonly NamedRow[];
+  readonly projects: readonly NamedRow[];
+}
+
+/** The same with what is gone by now, for which `former` has a name. */
+export function withFormer(
+  { proposals, coworkers, projects }: NameSources,
+  former: Readonly<Record<"teammate" | "project", (id: string) => string>>,
+): NameSources {
+  const withAll = (
+    rows: readonly NamedRow[],
+    ids: readonly (string | undefined)[],
+    nameOfGone: (id: string) => string,
+  ) => [
+    ...rows,
+    ...ids
+      .filter((id) => id !== undefined && !rows.some((row) => row.id === id))
+      .map((id = "") => ({ id, value: { name: nameOfGone(id) } })),
+  ];
+  const idIn = (reference: object) => ("id" in reference ? String(reference.id) : undefined);
+  const tasks = proposals.filter((each): each is Task => each.kind === "task");
+  const teammates = [
+    ...proposals.map((each) => (each.kind === "teammate_change" ? each.coworker_id : undefined)),
+    ...tasks.map(({ teammate }) => idIn(teammate)),
+  ];
+  return {
+    proposals,
+    coworkers: withAll(coworkers, teammates, former.teammate),
+    projects: withAll(
+      projects,
+      tasks.map(({ target }) => idIn(target)),
+      former.project,
+    ),
+  };
 }
 
 export function proposedName(id: string, { proposals, coworkers }: NameSources): string {
@@ -88,7 +120,7 @@ export function proposedName(id: string, { proposals, coworkers }: NameSources):
 type Task = Extract<OnboardingProposal, { readonly kind: "task" }>;
 type Named = Task["teammate"];
 
-const nameOf = (reference: Named, records: readonly Row<{ readonly name: string }>[], names: NameSources) =>
+const nameOf = (reference: Named, records: readonly NamedRow[], names: NameSources) =>
   "proposal_id" in reference
     ? proposedName(reference.proposal_id, names)
     : (records.find(({ id }) => id === reference.id)?.value.name ?? reference.id);

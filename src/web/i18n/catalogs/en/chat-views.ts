@@ -243,6 +243,10 @@ export const EN_CHAT_VIEWS = {
   "chat.proposal.task": "New task for {name} · in {target}",
   // Stands for {target} in chat.proposal.task.
   "chat.proposal.ownFolder": "their own folder",
+  "chat.proposal.formerTeammate": "a teammate who was removed",
+  "chat.proposal.formerProject": "a project that was removed",
+  "chat.proposal.outdated":
+    "This teammate has changed since {agent} suggested that, so nothing was replaced. Ask {agent} once more.",
   // {names} is a list.
   "chat.proposal.summary": "{agent} suggests {count, plural, one {# thing} other {# things}}: {names}.",
   "chat.proposal.partialBody": "Some things couldn’t be added. What worked stays ready.",

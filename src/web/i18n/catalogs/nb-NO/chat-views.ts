@@ -249,6 +249,10 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.proposal.change": "Endring av {name} · {instructions}",
   "chat.proposal.task": "Ny oppgave for {name} · i {target}",
   "chat.proposal.ownFolder": "sin egen mappe",
+  "chat.proposal.formerTeammate": "en fjernet teamkollega",
+  "chat.proposal.formerProject": "et fjernet prosjekt",
+  "chat.proposal.outdated":
+    "Teamkollegaen er endret siden {agent} foreslo dette, så ingenting ble erstattet. Spør {agent} en gang til.",
   "chat.proposal.summary": "{agent} foreslår {count, plural, one {# ting} other {# ting}}: {names}.",
   "chat.proposal.partialBody": "Noe kunne ikke legges til. Det som gikk bra, er klart til bruk.",
   "chat.proposal.error": "Kunne ikke lagre valget ditt. Prøv igjen.",

@@ -254,6 +254,10 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.proposal.change": "Alteração em {name} · {instructions}",
   "chat.proposal.task": "Nova tarefa para {name} · em {target}",
   "chat.proposal.ownFolder": "sua própria pasta",
+  "chat.proposal.formerTeammate": "alguém que saiu da equipe",
+  "chat.proposal.formerProject": "um projeto removido",
+  "chat.proposal.outdated":
+    "Essa pessoa da equipe mudou desde a sugestão de {agent}, por isso nada foi substituído. Peça de novo a {agent}.",
   "chat.proposal.summary": "{agent} sugere {count, plural, one {# coisa} other {# coisas}}: {names}.",
   "chat.proposal.partialBody": "Não foi possível adicionar algumas coisas. O que deu certo continua pronto.",
   "chat.proposal.error": "Não foi possível salvar sua escolha. Tente novamente.",
