@@ -178,6 +178,8 @@ it("never runs a time twice, and nothing that is paused, archived or somebody el
   await ended();
   now -= 3 * 60 * MINUTE;
   await daemon.context.schedules.runDue();
+  await daemon.stop();
+  await start();
   for (const count of [3, 4, 5]) {
     await looksInAnHour();
     expect(runs()).toBe(count);
@@ -208,12 +210,15 @@ it("keeps a run that cannot begin until it can, and its folder when it gets anot
   now += 24 * 60 * MINUTE;
   await daemon.context.schedules.runDue();
   expect(runsOf("tidy-notes")).toEqual([]);
+  const late = { task_id: taskBy("tidy-notes").id, project_id: null };
+  expect(await call("late_runs", {})).toMatchObject({ runs: [late] });
   mkdirSync(folder);
   now += 2 * MINUTE;
   await daemon.context.schedules.runDue();
   expect(runsOf("tidy-notes").map(({ value }) => value)).toMatchObject([
     { folder, project_id: null, ran_late: true },
   ]);
+  expect(await call("late_runs", {})).toEqual({ runs: [] });
 
   const change = { task: "Tidy notes", skill: "tidy-notes", folder };
   const { session_id } = await call("app_change_chat", {

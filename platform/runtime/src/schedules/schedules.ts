@@ -1,6 +1,6 @@
 import { projectSchedule, type SchedulePlace } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule, TrainedTask } from "@mivo/shared/records/trained-task";
-import type { ScheduleCheck } from "@mivo/shared/runtime/protocol/tools/tasks";
+import type { LateRun, ScheduleCheck } from "@mivo/shared/runtime/protocol/tools/tasks";
 import { type Backoff, createBackoff } from "@mivo/shared/values/backoff";
 import type { RuntimeContext } from "../context";
 import type { KnownRecord } from "../records/records";
@@ -16,6 +16,8 @@ import { startRun } from "./start-run";
  */
 export interface Schedules {
   check(cron: string): ScheduleCheck;
+  /** The runs that could not begin when they were due. Each is tried again until it can. */
+  late(): readonly LateRun[];
   start(): void;
   stop(): void;
   /** Begins the runs that are due; rejects never. */
@@ -29,18 +31,36 @@ const LONGEST_RETRY_MS = 10 * 60_000;
 /** What a clock wrote down that was further ahead counts no more: it would hold the task back until then. */
 const WRONG_CLOCK_MS = 5 * 60_000;
 
+/**
+ * Where a clock was ahead: up to when it had runs begin, and since when it is right. A later daemon has to know, too: what
+ * it counts by then is the same time of the same schedule.
+ */
+const AHEAD = "_early_runs";
+interface EarlyRuns {
+  readonly until: number;
+  readonly since: number;
+}
+
 interface Scheduled {
   readonly task: KnownRecord<"trained_tasks">;
   readonly place: SchedulePlace;
   readonly schedule: ProjectSchedule;
 }
 
+/** A run that could not begin. */
+interface Refused {
+  readonly backoff: Backoff;
+  readonly retryAt: number;
+  readonly cron: string;
+  readonly scheduled_for: string;
+}
+
+const keyOf = ({ task, place }: Pick<Scheduled, "task" | "place">): string => `${task.id}/${place}`;
+
 export function createSchedules(context: RuntimeContext): Schedules {
   const { records, desktop, now, log } = context;
   const beginning = new Map<string, Promise<void>>();
-  const refused = new Map<string, { readonly backoff: Backoff; retryAt: number }>();
-  /** Where a clock was ahead: up to when it had runs begin, and since when it is right. */
-  const ahead = new Map<string, { readonly until: number; readonly since: number }>();
+  const refused = new Map<string, Refused>();
   let timer: NodeJS.Timeout | undefined;
   let stopping = new AbortController();
 
@@ -75,13 +95,13 @@ export function createSchedules(context: RuntimeContext): Schedules {
 
   async function begin(scheduled: Scheduled, due: number, zone: string): Promise<void> {
     const { task, place, schedule } = scheduled;
-    const key = `${task.id}/${place}`;
+    const key = keyOf(scheduled);
     const scheduled_for = localText(due, zone);
     const earlier = refused.get(key);
     const wait = (earlier?.retryAt ?? 0) - now();
     // A clock that was set back does not make it wait for longer.
     if (wait > 0 && wait <= LONGEST_RETRY_MS) return;
-    const early = ahead.get(key);
+    const early = records.get(AHEAD, key)?.value as EarlyRuns | undefined;
     try {
       await startRun(
         context,
@@ -97,10 +117,11 @@ export function createSchedules(context: RuntimeContext): Schedules {
         stopping.signal,
       );
       refused.delete(key);
+      if (early && due > early.until) records.remove(AHEAD, key);
     } catch (error) {
       if (stopping.signal.aborted) return;
       const backoff = earlier?.backoff ?? createBackoff(RETRY_MS, LONGEST_RETRY_MS);
-      refused.set(key, { backoff, retryAt: now() + backoff.next() });
+      refused.set(key, { backoff, retryAt: now() + backoff.next(), cron: schedule.cron, scheduled_for });
       const reason = error instanceof Refusal ? error.code : errorText(error);
       log("warn", "A scheduled task could not begin", { task: task.id, scheduled_for, reason });
     }
@@ -108,13 +129,13 @@ export function createSchedules(context: RuntimeContext): Schedules {
 
   function look(zone: string): void {
     for (const scheduled of active()) {
-      const { task, place, schedule } = scheduled;
+      const { schedule } = scheduled;
       const read = parseCron(schedule.cron);
-      const key = `${task.id}/${place}`;
+      const key = keyOf(scheduled);
       if (!read.ok || beginning.has(key)) continue;
       const last = Date.parse(schedule.last_run_at ?? "");
       if (Number.isNaN(last) || last > now() + WRONG_CLOCK_MS) {
-        if (!Number.isNaN(last)) ahead.set(key, { until: last, since: now() });
+        if (!Number.isNaN(last)) records.put(AHEAD, key, { until: last, since: now() });
         count(scheduled, new Date(now()).toISOString());
         continue;
       }
@@ -159,6 +180,15 @@ export function createSchedules(context: RuntimeContext): Schedules {
         ? { valid: false, error: "This would never run" }
         : { valid: true, next_run_at: localText(next, zone) };
     },
+    late: () =>
+      active().flatMap((scheduled) => {
+        const { task, place, schedule } = scheduled;
+        const late = refused.get(keyOf(scheduled));
+        if (!late || late.cron !== schedule.cron) return [];
+        // It was paused meanwhile, and what was due then is not made up for.
+        if (Date.parse(schedule.last_run_at ?? "") >= Date.parse(late.scheduled_for)) return [];
+        return [{ task_id: task.id, project_id: place, scheduled_for: late.scheduled_for }];
+      }),
     runDue,
     start() {
       stopping = new AbortController();

@@ -2,6 +2,14 @@ import { z } from "zod";
 import { IdSchema } from "../../../records/envelope";
 import { defineTools, type ToolOutput } from "./define";
 
+const LateRunSchema = z.object({
+  task_id: IdSchema,
+  /** Null for a run outside projects. */
+  project_id: IdSchema.nullable(),
+  scheduled_for: z.iso.datetime({ offset: true }),
+});
+export type LateRun = Readonly<z.infer<typeof LateRunSchema>>;
+
 /** The tasks that coworkers have learned, and when they run. */
 export const taskTools = defineTools({
   /** Checks a schedule's cron text, and tells when it runs next. */
@@ -13,6 +21,12 @@ export const taskTools = defineTools({
         z.object({ valid: z.literal(false), error: z.string() }),
       ]),
     timed: true,
+  },
+  /** The runs that could not begin when they were due, and are tried again until they can. */
+  late_runs: {
+    input: () => z.object({}),
+    output: () => z.object({ runs: z.array(LateRunSchema) }),
+    retryableRead: true,
   },
   /** Brings the records of a coworker's tasks in line with the skills in its folder. */
   reconcile_trained_tasks: {
