@@ -7,6 +7,7 @@ import { useCallback, useMemo } from "react";
 import { featureOff } from "../device/bridge";
 import { useStoreSelector } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
+import { type NeedsYouBoard, useNeedsYouBoard } from "../needs-you/board";
 import { digestOf } from "../needs-you/session-digest";
 import { calmStatusStore, useCalmChats, useCalmSessionList } from "../stores/calm";
 import { listedChatTitle } from "../stores/chat-title";
@@ -113,6 +114,9 @@ interface ActivityData {
   readonly preview: ActivityPreview | null;
 }
 
+const waitingChats = ({ waiting }: NeedsYouBoard): readonly string[] =>
+  [...new Set(waiting.flatMap(({ chatId }) => chatId ?? []))].toSorted();
+
 /** What the table is made of, read anew with each step of the history's loading. */
 export function useActivityHistory(history: ActivityHistory): ActivityData {
   const { pages } = history;
@@ -122,6 +126,7 @@ export function useActivityHistory(history: ActivityHistory): ActivityData {
   const projects = useProjects();
   const coworkers = useCoworkers();
   const { sessions: listed } = useCalmSessionList();
+  const waiting = useNeedsYouBoard(waitingChats);
   const rows = useMemo(() => withNewSessions(pages, listed), [pages, listed]);
   const isElsewhere = featureOff("localHost");
   // biome-ignore lint/correctness/useExhaustiveDependencies: the sessions are read through the stores' own lookups.
@@ -160,7 +165,8 @@ export function useActivityHistory(history: ActivityHistory): ActivityData {
       gone: isComplete
         ? chats.flatMap(({ id }) => (known.has(id) || parentOfSession(id) !== null ? [] : [id]))
         : [],
+      waiting: new Set(waiting),
     };
-  }, [sessions, listed, chats, projects, coworkers, pages.ended, isElsewhere, text]);
+  }, [sessions, listed, chats, projects, coworkers, pages.ended, isElsewhere, waiting, text]);
   return { records: preview?.records ?? records, preview };
 }

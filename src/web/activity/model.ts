@@ -5,7 +5,7 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { PERSONAL_GROUP_ID } from "@mivo/shared/runtime/protocol/tools/chats";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import type { MessageKey } from "../i18n/catalogs/en/index";
-import { SESSION_STATUS_STATES, sessionStatusBadge } from "../needs-you/status-badges";
+import { SESSION_STATUS_BADGES, SESSION_STATUS_STATES, sessionStatusBadge } from "../needs-you/status-badges";
 import { chatHash } from "../router/hashes";
 import type { SessionPage } from "../sync/session-readers";
 import type { StatusTone } from "../ui/badge";
@@ -89,6 +89,8 @@ export interface ActivityRecords {
   readonly scheduledIds: ReadonlySet<string>;
   /** The chats whose first session the Runtime no longer lists. */
   readonly gone: readonly string[];
+  /** The chats in which something has an open answer of the person, whatever their sessions do. */
+  readonly waiting: ReadonlySet<string>;
 }
 
 export const ACTIVITY_STATES = [...SESSION_STATUS_STATES, "archived"] as const;
@@ -113,6 +115,7 @@ export interface ActivityRow {
   readonly project: Named;
   readonly coworker: Named;
   readonly chat: ActivityChat;
+  readonly waits: boolean;
 }
 
 const byId = <Item extends { readonly id: string }>(items: readonly Item[]): ReadonlyMap<string, Item> =>
@@ -120,7 +123,7 @@ const byId = <Item extends { readonly id: string }>(items: readonly Item[]): Rea
 
 /** The chats that stand in no other one's service, with what is known of them. */
 export function activityRowsFromSessions(
-  { sessions, chats, projects, coworkers, gone }: ActivityRecords,
+  { sessions, chats, projects, coworkers, gone, waiting }: ActivityRecords,
   personalName: string,
 ): readonly ActivityRow[] {
   const chatOf = byId(chats);
@@ -130,7 +133,7 @@ export function activityRowsFromSessions(
     const chat = chatOf.get(id);
     const project = chat && projectOf.get(chat.projectId ?? PERSONAL_GROUP_ID);
     const coworker = chat && coworkerOf.get(chat.coworkerId);
-    return project && coworker ? [{ id, session, project, coworker, chat }] : [];
+    return project && coworker ? [{ id, session, project, coworker, chat, waits: waiting.has(id) }] : [];
   };
   const topLevel = sessions.filter(({ parentId }) => parentId === null);
   return [
@@ -147,20 +150,23 @@ interface ActivityBadge {
 
 const ARCHIVED_BADGE: ActivityBadge = { state: "archived", key: "status.archived", tone: "neutral" };
 
-const badgeOf = (session: ActivitySession | null): ActivityBadge | null =>
-  session && !session.unexplained
+function badgeOf({ session, waits }: Pick<ActivityRow, "session" | "waits">): ActivityBadge | null {
+  if (waits) return SESSION_STATUS_BADGES.needsYou;
+  return session && !session.unexplained
     ? sessionStatusBadge(session.state, session.pending, session.lastError, session.unfinished)
     : null;
+}
 
 export function matchesActivityFilters(
-  { session, project, coworker, chat }: ActivityRow,
+  row: ActivityRow,
   { query, projectId, coworkerId, state, locale }: ActivityFilters,
 ): boolean {
+  const { project, coworker, chat } = row;
   return (
     chat.title.toLocaleLowerCase(locale).includes(query.trim().toLocaleLowerCase(locale)) &&
     (projectId === null || projectId === project.id) &&
     (coworkerId === null || coworkerId === coworker.id) &&
-    (state === null || state === "archived" || badgeOf(session)?.state === state)
+    (state === null || state === "archived" || badgeOf(row)?.state === state)
   );
 }
 
@@ -207,7 +213,7 @@ export function buildActivityTable(
     { readonly project: Named; at: number; readonly lines: ActivityChatLine[] }
   >();
   for (const row of activityRowsFromSessions(records, personalName)) {
-    const { id, session, project, coworker, chat } = row;
+    const { id, project, coworker, chat } = row;
     const isInScope = chat.archived === unarchive;
     if (isInScope) {
       projects.set(project.id, project);
@@ -221,7 +227,7 @@ export function buildActivityTable(
     // What is not shown counts all the same: it was work on the project.
     group.at = Math.max(group.at, at);
     if (!isShown) continue;
-    const badge = unarchive ? ARCHIVED_BADGE : badgeOf(session);
+    const badge = unarchive ? ARCHIVED_BADGE : badgeOf(row);
     const about = { title: chat.title, href: chatHash(id), coworker: coworker.name };
     group.lines.push({ kind: "chat", id, ...about, badge, at, scheduled: records.scheduledIds.has(id) });
   }

@@ -48,6 +48,7 @@ function archivedChats(): ActivityPreview {
       ],
       scheduledIds: new Set([RUN_ID]),
       gone: [],
+      waiting: new Set(),
     },
   };
 }

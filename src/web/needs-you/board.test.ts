@@ -1,4 +1,7 @@
-import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { Chat } from "@mivo/shared/records/chat";
+import type { MemorySuggestion } from "@mivo/shared/records/memory-suggestion";
+import type { TrainedTask } from "@mivo/shared/records/trained-task";
+import type { SessionStatus, Unanswered } from "@mivo/shared/runtime/protocol/status";
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import "../i18n/testing";
 import { testPage } from "../device/testing";
@@ -10,6 +13,7 @@ import { setPermissionDecision } from "../stores/send-queue";
 import { appendSessionEvents } from "../stores/session-events";
 import { applySessionStatuses } from "../stores/sessions";
 import { watchedStore } from "../sync/session-histories";
+import { lateRunStore } from "../tasks/next-runs";
 import { createNeedsYouBoard } from "./board";
 import { loadRequestReader } from "./request-reader";
 import { chat, coworker, project, request, sessionId, status, thread } from "./sample-board";
@@ -87,6 +91,43 @@ it("counts what a moved chat and its helper ask at the chat, the helper's after 
   setPermissionDecision(NEXT, `req_${uuid(1)}`, "allow");
   expect(board.getSnapshot().model.needsYouCount).toBe(1);
   expect(timers).toEqual([]);
+});
+
+it("counts everything that has an open answer, until the person has dealt with it", () => {
+  const changes = [{ kind: "remove" as const, id: "mail" }];
+  const changing = { training: "change", change_context: {}, limit_proposal: { scope: "coworker", changes } };
+  const task = { coworker_id: "ana", schedules: [] } as unknown as TrainedTask;
+  const note = { project_id: "shop", source: "ana", text: "Closed on Mondays" } as MemorySuggestion;
+  putCachedRecords([
+    coworker("ana", "Ana"),
+    project("shop", "Shop"),
+    chat(FIRST, "ana", { title: "Trip" }),
+    chat(NEXT, "ana", changing as Partial<Chat>),
+    chat(OTHER, "ana", { archived: true }),
+    { table: "memory_suggestions", id: "monday", value: note },
+  ]);
+  RECORD_STORES.trained_tasks.set([{ id: "count", value: task }]);
+  const late = {
+    task_id: "count",
+    title: "Count",
+    project_id: "shop",
+    scheduled_for: "2027-01-04T09:00:00Z",
+  };
+  lateRunStore.set([late]);
+  const failed = (ending: Unanswered["ending"]): Partial<SessionStatus> => ({
+    state: "failed",
+    unanswered: [{ key: "k", ending, has_begun: true }],
+  });
+  applySessionStatuses([status(FIRST, failed("failed")), status(OTHER, failed("failed"))]);
+  const board = createNeedsYouBoard(clock);
+  const waits = () => board.getSnapshot().waiting.map(({ type, chat }) => [type, chat].join(" ").trim());
+  expect(waits()).toEqual(["unfinished Trip", "limits Ask to change", "note", "late"]);
+  expect(board.getSnapshot().model.needsYouCount).toBe(4);
+
+  applySessionStatuses([status(FIRST, failed("stopped"))]);
+  putCachedRecords([chat(NEXT, "ana", { ...changing, limit_proposal: null } as Partial<Chat>)]);
+  lateRunStore.set([]);
+  expect(waits()).toEqual(["note"]);
 });
 
 it("shows no helper while a chat is summed up for its next AI app", () => {

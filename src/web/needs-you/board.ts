@@ -1,5 +1,5 @@
 import { isTrainingChat } from "@mivo/shared/records/chat";
-import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
+import { isAtWork, type UnfinishedWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
 import { createSignal } from "@mivo/shared/stores/signal";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import { useCallback, useSyncExternalStore } from "react";
@@ -11,6 +11,7 @@ import { useStoreSelector } from "../hooks/use-store";
 import { regionStore } from "../i18n/region";
 import { subscribeTextLocale } from "../i18n/store";
 import { getI18n } from "../i18n/use-i18n";
+import { getLimitProposals } from "../limits/open-proposals";
 import { limitRemovalApprovals } from "../limits/removal-approvals";
 import type { ChatViewRow } from "../stores/chats-view";
 import { runSafely } from "../stores/lifecycle";
@@ -29,6 +30,7 @@ import {
   getThreads,
   getTrainedTasks,
   hardLimitsStore,
+  memorySuggestionsStore,
   projectsStore,
   threadsStore,
   trainedTasksStore,
@@ -52,9 +54,9 @@ import {
   useSessionHistories,
   watchedStore,
 } from "../sync/session-histories";
-import { nextRunOf, nextRunStore } from "../tasks/next-runs";
+import { lateRunStore, nextRunOf, nextRunStore } from "../tasks/next-runs";
 import type { NeedsYouApproval } from "./approvals-of-chats";
-import { type BoardCore, buildNeedsYouBoard, type ProposalRow } from "./build-board";
+import { type BoardCore, buildNeedsYouBoard } from "./build-board";
 import { chatNews, chatRowOf } from "./chat-rows";
 import { arrangeChats, type ChatArrangement, type ChatRecordRow, type ChatRow } from "./chat-tree";
 import { createLiveThreads } from "./live-threads";
@@ -109,6 +111,7 @@ export const NEEDS_YOU_TABLES = [
   "trained_tasks",
   "hard_limits",
   "user_tasks",
+  "memory_suggestions",
 ] as const;
 
 const areChatsArriving = (): boolean => getChatsView().length > MANY_CHATS && !tablesLoaded(NEEDS_YOU_TABLES);
@@ -126,6 +129,9 @@ const readInputs = (now: number) => ({
   limits: getHardLimits(),
   todos: userTasksStore.getSnapshot(),
   proposals: getOpenProposals(),
+  limitProposals: getLimitProposals(),
+  notes: memorySuggestionsStore.getSnapshot(),
+  lateRuns: lateRunStore.getSnapshot(),
   firstRun: getFirstRun(),
   runs: helperRunsStore.getSnapshot(),
   listed: getSessions(),
@@ -144,6 +150,8 @@ const INPUT_SIGNALS: readonly ((listener: () => void) => unknown)[] = [
   trainedTasksStore.subscribe,
   hardLimitsStore.subscribe,
   userTasksStore.subscribe,
+  memorySuggestionsStore.subscribe,
+  lateRunStore.subscribe,
   firstRunStore.subscribe,
   nextRunStore.subscribe,
   needsPreviewStore.subscribe,
@@ -176,6 +184,8 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
   const facts = new Map<string, SessionFacts>();
   /** The sessions at work, and those that wait for the person. */
   const busy = new Set<string>();
+  /** By session: work that stands still. */
+  let unfinished: ReadonlyMap<string, UnfinishedWork> = new Map();
   /** Some came or went, and with them who started whom. */
   let haveSessionsChanged = false;
   let chats: ReadonlyMap<string, ChatViewRow> = new Map();
@@ -297,7 +307,12 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
       isSummary: isSummarySession,
       runs: next.runs,
       compiling: compileHelperChats(next.limits),
-      proposals: proposalRows(next.proposals),
+      unfinished,
+      proposals: next.proposals,
+      limitProposals: next.limitProposals,
+      notes: next.notes,
+      lateRuns: next.lateRuns,
+      coworkerOfTask: (id) => taskOf(id)?.coworker_id,
       removals: limitRemovalApprovals(next.limits, coworkers, projects, next.i18n.text),
       todos: todoRows({
         tasks: next.todos,
@@ -360,6 +375,9 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
     touched.clear();
 
     const changedFacts = sessionIds.filter(updateFacts);
+    const workOf = (id: string) => facts.get(id)?.unfinished ?? undefined;
+    if (changedFacts.some((id) => workOf(id) !== unfinished.get(id)))
+      unfinished = withEntries(unfinished, changedFacts, workOf);
     if (isNew("projects", "coworkers")) places = namedPlaces(next);
     if (haveSessionsChanged || isNew("projects", "coworkers")) isArranged = false;
     // Meanwhile the scene was drawn in its place.
@@ -457,6 +475,20 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
   };
 }
 
+function withEntries<Value>(
+  map: ReadonlyMap<string, Value>,
+  ids: readonly string[],
+  read: (id: string) => Value | undefined,
+): ReadonlyMap<string, Value> {
+  const next = new Map(map);
+  for (const id of ids) {
+    const value = read(id);
+    if (value === undefined) next.delete(id);
+    else next.set(id, value);
+  }
+  return next;
+}
+
 const NO_REQUESTS: ReturnType<RequestReader> = [];
 const INPUT_NAMES = Object.keys(readInputs(0)) as readonly (keyof Inputs)[];
 /** The others show in the threads, or through the sessions and rows that they concern. */
@@ -480,13 +512,6 @@ function namedPlaces({ projects, coworkers }: Inputs) {
 }
 
 const taskOf = (id: string) => getTrainedTasks().find((task) => task.id === id)?.value;
-
-const proposalRows = (open: Inputs["proposals"]): readonly ProposalRow[] =>
-  Object.entries(open).flatMap(([chatId, groups]) => {
-    const chat = findChat(chatId)?.value;
-    if (!chat || chat.archived) return [];
-    return groups.map((group) => ({ chatId, chat, group, sessionId: chat.active_session_id }));
-  });
 
 function waitingBySession(approvals: readonly NeedsYouApproval[]): ReadonlyMap<string, number> {
   const counts = new Map<string, number>();

@@ -1,6 +1,6 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { isAtWork } from "@mivo/shared/runtime/session-work";
+import { isAtWork, type UnfinishedWork, unfinishedWork } from "@mivo/shared/runtime/session-work";
 import type { PermissionRecord } from "../chat/transcript/model/model";
 import type { EventLog } from "../stores/event-log";
 import { digestOf, helpersWithin } from "./session-digest";
@@ -12,6 +12,7 @@ export interface SessionFacts {
   readonly endedAt: number;
   /** What the person has to answer, the first in front. */
   readonly requests: readonly OpenRequest[];
+  readonly unfinished: UnfinishedWork | null;
   /** The helpers that work inside the session. */
   readonly subagents: readonly { readonly callId: string; readonly task: string | null }[];
   readonly firstText: string | null;
@@ -52,6 +53,7 @@ export const createFactsReader =
       state: status.state,
       endedAt: digest.endedAt ?? 0,
       requests,
+      unfinished: unfinishedWork(status),
       subagents: hasWork
         ? helpersWithin(digest, status.harness).map(([callId, { task }]) => ({ callId, task }))
         : NOTHING,

@@ -4,6 +4,7 @@ import type { ChatRow } from "./chat-tree";
 
 /** Something that a coworker asked the person to do. */
 export interface TodoRow {
+  readonly type: "todo";
   readonly id: string;
   readonly task: UserTask;
   /** The coworker's name; empty where they are gone. */
@@ -34,6 +35,7 @@ export const todoRows = ({ tasks, chatOf, coworkerName, projectName }: TodoInput
       const { projectId, place } = chat;
       return [
         {
+          type: "todo",
           id,
           task: value,
           agent: coworkerName(value.coworker_id) ?? "",

@@ -1,20 +1,29 @@
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
-import { type ScheduleCheck, taskTools } from "@mivo/shared/runtime/protocol/tools/tasks";
+import { type LateRun, type ScheduleCheck, taskTools } from "@mivo/shared/runtime/protocol/tools/tasks";
 import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
+import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import { useEffect, useState } from "react";
 import { useStore } from "../hooks/use-store";
 import { useRuntimeClient } from "../stores/current-runtime";
 import { onAppDataReset } from "../stores/lifecycle";
 import { useTrainedTasks } from "../stores/records";
 
-// When schedules run next: the Runtime knows, by the clock and the time zone of the computer that it runs on.
+// When schedules run next, and what could not run: the Runtime knows, by the clock and the time zone of the computer that
+// it runs on.
 
-const REFRESH_MS = 60_000;
+const MINUTE_MS = 60_000;
+/** Tasks are due at the full minute; by then it is known whether they could begin. */
+const AFTER_DUE_MS = 5000;
 
 /** Date-time texts by the schedules' cron texts. */
 export const nextRunStore = createExternalStore<ReadonlyMap<string, string>>(new Map());
-onAppDataReset(() => nextRunStore.set(new Map()));
+/** The runs that could not begin when they were due. */
+export const lateRunStore = createExternalStore<readonly LateRun[]>([]);
+onAppDataReset(() => {
+  nextRunStore.set(new Map());
+  lateRunStore.set([]);
+});
 
 type Check = Promise<RuntimeCallResult<ScheduleCheck>>;
 const pending = new WeakMap<RuntimeCaller, Map<string, Check>>();
@@ -60,14 +69,32 @@ export function followNextRuns(client: RuntimeCaller, tasks: readonly TaskRow[])
   };
 }
 
+/** Asks which runs could not begin; gives what has a later answer not count. */
+function followLateRuns(client: RuntimeCaller): () => void {
+  let isCurrent = true;
+  void client.call(taskTools.late_runs, {}).then((answer) => {
+    if (isCurrent && answer.ok)
+      lateRunStore.set(reuseUnchanged(lateRunStore.getSnapshot(), answer.data.runs));
+  });
+  return () => {
+    isCurrent = false;
+  };
+}
+
 /** For the whole page, once. */
 export function useNextRunsRefresh(): void {
+  const client = useRuntimeClient();
+  const tasks = useTrainedTasks();
   const [tick, setTick] = useState(0);
   useEffect(() => {
-    const timer = setInterval(() => setTick((last) => last + 1), REFRESH_MS);
-    return () => clearInterval(timer);
-  }, []);
-  useScheduleNextRuns(useRuntimeClient(), useTrainedTasks(), tick);
+    const toNext = MINUTE_MS - ((Date.now() - AFTER_DUE_MS) % MINUTE_MS);
+    const timer = setTimeout(() => setTick(tick + 1), toNext);
+    return () => clearTimeout(timer);
+  }, [tick]);
+  useScheduleNextRuns(client, tasks, tick);
+  const isAny = tasks.some(({ value }) => value.schedules.length > 0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new tick asks again, and so does a change of the tasks
+  useEffect(() => (client && isAny ? followLateRuns(client) : undefined), [client, isAny, tasks, tick]);
 }
 
 /** Null while it is not known. */

@@ -22,6 +22,35 @@ type Asked = Partial<Pick<SessionStatus, "pending_permission" | "pending_questio
 export const waitsForPerson = (status: Asked | null | undefined): boolean =>
   Boolean(status?.pending_permission ?? status?.pending_question);
 
+/** Work that stands still until the person does something about it. */
+export interface UnfinishedWork {
+  /** Names the message that got no answer. */
+  readonly key: string;
+  /** The AI app was at work on it already. */
+  readonly begun: boolean;
+  /** The same may well succeed another time. */
+  readonly canSendAgain: boolean;
+  /** Since when it stands still. */
+  readonly at: number;
+}
+
+type Ended = Pick<
+  SessionStatus,
+  "state" | "unanswered" | "unfinished" | "continuation" | "last_event_at" | "started_at"
+>;
+
+/** Null for a session that is at work, has done all that was asked, or goes on by itself. */
+export function unfinishedWork(status: Ended): UnfinishedWork | null {
+  const last = status.unanswered?.at(-1);
+  // What the person stopped they do not want.
+  if (!last || last.ending === "stopped" || status.state === "cancelled" || isAtWork(status.state))
+    return null;
+  if (status.unfinished === "resumes") return null;
+  if (status.continuation && isMoveUnderWay(status.continuation.phase)) return null;
+  const at = status.last_event_at ?? status.started_at;
+  return { key: last.key, begun: last.has_begun, canSendAgain: last.ending === "failed", at };
+}
+
 type MovePhase = ContinuationProgress["phase"];
 const MOVES: Readonly<Record<MovePhase, boolean>> = {
   waiting: true,

@@ -3,6 +3,7 @@ import type { ProjectSchedule, TrainedTask } from "@mivo/shared/records/trained-
 import type { LateRun, ScheduleCheck } from "@mivo/shared/runtime/protocol/tools/tasks";
 import { type Backoff, createBackoff } from "@mivo/shared/values/backoff";
 import type { RuntimeContext } from "../context";
+import { skillTitle } from "../coworkers/skill-folders";
 import type { KnownRecord } from "../records/records";
 import { Refusal } from "../refusal";
 import { errorText } from "../runtime/log";
@@ -58,7 +59,7 @@ interface Refused {
 const keyOf = ({ task, place }: Pick<Scheduled, "task" | "place">): string => `${task.id}/${place}`;
 
 export function createSchedules(context: RuntimeContext): Schedules {
-  const { records, desktop, now, log } = context;
+  const { directory, records, desktop, now, log } = context;
   const beginning = new Map<string, Promise<void>>();
   const refused = new Map<string, Refused>();
   let timer: NodeJS.Timeout | undefined;
@@ -187,7 +188,8 @@ export function createSchedules(context: RuntimeContext): Schedules {
         if (!late || late.cron !== schedule.cron) return [];
         // It was paused meanwhile, and what was due then is not made up for.
         if (Date.parse(schedule.last_run_at ?? "") >= Date.parse(late.scheduled_for)) return [];
-        return [{ task_id: task.id, project_id: place, scheduled_for: late.scheduled_for }];
+        const title = skillTitle(directory, task.value.coworker_id, task.value.skill);
+        return [{ task_id: task.id, title, project_id: place, scheduled_for: late.scheduled_for }];
       }),
     runDue,
     start() {

@@ -279,6 +279,13 @@ export function createSessions(context: RuntimeContext): Sessions {
       if (isFirst) deliverWaiting(id);
       return { key, state: "cancelled" };
     },
+    leaveUnanswered(id, key) {
+      find(id);
+      const messages = store.unanswered(id);
+      if (liveSession(id).isRunning() || messages.at(-1)?.key !== key) return false;
+      recorder(id)([], () => store.leave(id, messages));
+      return true;
+    },
     async cancel(id, byPerson) {
       const row = find(id);
       noteStop(id);

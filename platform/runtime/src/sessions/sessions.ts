@@ -149,6 +149,8 @@ export interface Sessions {
     key: string,
     draftId?: string,
   ): { readonly key: string; readonly state: "cancelled" } | { readonly state: "uncertain" };
+  /** Nobody wants an answer any more to what got none. False where the last of that is another message. */
+  leaveUnanswered(id: string, key: string): boolean;
   /** Goes on with the messages that wait in a session, such as those that it took over from another one. */
   deliverWaiting(id: string): void;
   cancel(id: string, byPerson: boolean): Promise<z.infer<typeof CancelOutputSchema>>;

@@ -102,8 +102,7 @@ interface BulkLineProps {
 
 function BulkLine({ row, i18n, children }: BulkLineProps) {
   const { text } = i18n;
-  const asked = row.subject.type === "approval" ? row.subject.approval : null;
-  const approval = asked?.type === "request" ? asked : null;
+  const approval = row.subject.type === "request" ? row.subject : null;
   // Nobody should say yes to what they cannot see.
   const preview = approval && approval.ask.type !== "count" && approval.ask.preview;
   const counted = approval?.ask.type === "count" ? withAllHiddenShown(approval.facts.items).join(", ") : "";

@@ -8,6 +8,7 @@ import { Avatar } from "../../ui/avatar";
 import { lazyComponent, usePreload } from "../../ui/lazy-component";
 import { DropdownMenu } from "../../ui/menu";
 import { initialOf } from "../../ui/page-classes";
+import { isApproval } from "../waiting";
 import type { BulkTarget } from "./bulk-dialog";
 import { type BulkAction, type InboxGroup, type InboxRow, rowsFor } from "./groups";
 import { NeedsYouRow } from "./row";
@@ -94,24 +95,20 @@ function GroupRow({ row, ...frame }: RowFrame & { readonly row: InboxRow }) {
   );
   if (subject.type === "proposal")
     return (
-      <ProposalRow {...props} group={subject.proposal.group}>
+      <ProposalRow {...props} group={subject.group}>
         {content}
       </ProposalRow>
     );
-  const isBlocking = bulk?.action === "approve_requests" && subject.type === "approval";
-  const badge = isBlocking
-    ? frame.i18n.text("needsYou.group.blocks", { agent: subject.approval.agent })
-    : null;
+  const badge =
+    bulk?.action === "approve_requests"
+      ? frame.i18n.text("needsYou.group.blocks", { agent: subject.agent })
+      : null;
   return (
     <NeedsYouRow
       {...props}
       at={at}
       badge={badge}
-      isCalledFor={
-        route.name === "needs-you" &&
-        subject.type === "approval" &&
-        subject.approval.sessionId === route.sessionId
-      }
+      isCalledFor={route.name === "needs-you" && isApproval(subject) && subject.sessionId === route.sessionId}
     >
       {content}
     </NeedsYouRow>

@@ -1,17 +1,10 @@
 import type { NeedsThreadAction } from "@mivo/shared/runtime/protocol/tools/needs-you";
-import { folderLabel } from "../../coworkers/folder-label";
 import { turnKey } from "../../coworkers/open-proposals";
-import { shownChatTitle } from "../../stores/chat-title";
 import type { NeedsYouApproval } from "../approvals-of-chats";
-import type { ProposalRow } from "../build-board";
 import type { TodoRow } from "../todos";
+import type { Waiting } from "../waiting";
 
 // All that waits for the person, by the thread or chat that it comes from.
-
-export type InboxSubject =
-  | { readonly type: "approval"; readonly approval: NeedsYouApproval }
-  | { readonly type: "todo"; readonly todo: TodoRow }
-  | { readonly type: "proposal"; readonly proposal: ProposalRow; readonly agent: string };
 
 export type BulkAction = NeedsThreadAction["action"];
 export type BulkItem = NeedsThreadAction["items"][number];
@@ -19,10 +12,10 @@ export type BulkItem = NeedsThreadAction["items"][number];
 export interface InboxRow {
   /** Tells it from all others on the screen. */
   readonly key: string;
-  readonly kind: "permission" | "question" | "todo" | "suggestion";
+  readonly kind: "permission" | "question" | "todo" | "suggestion" | "unfinished" | "late";
   /** When it came up, in milliseconds; null where the row itself finds out. */
   readonly at: number | null;
-  readonly subject: InboxSubject;
+  readonly subject: Waiting;
   /** How it is settled together with others; null for what wants an answer of its own. */
   readonly bulk: { readonly action: BulkAction; readonly item: BulkItem } | null;
 }
@@ -45,15 +38,6 @@ export interface GroupThread {
   readonly lead: string | undefined;
 }
 
-export interface InboxInputs {
-  readonly approvals: readonly NeedsYouApproval[];
-  readonly todos: readonly TodoRow[];
-  readonly proposals: readonly ProposalRow[];
-  readonly threadOf: (chatId: string) => GroupThread | undefined;
-  readonly coworkerName: (id: string) => string | undefined;
-  readonly projectName: (id: string) => string | undefined;
-}
-
 export const approvalKey = ({ sessionId, requestId }: NeedsYouApproval): string =>
   `${sessionId}:${requestId}`;
 
@@ -69,7 +53,7 @@ function approvalRow(approval: NeedsYouApproval): InboxRow {
     key: approvalKey(approval),
     kind: approval.type === "request" && approval.question ? "question" : "permission",
     at,
-    subject: { type: "approval", approval },
+    subject: approval,
     bulk: isPlainRequest(approval) ? { action: "approve_requests", item } : null,
   };
 }
@@ -80,24 +64,44 @@ function todoRow(todo: TodoRow): InboxRow {
     key: `todo:${id}`,
     kind: "todo",
     at: Date.parse(task.created_at),
-    subject: { type: "todo", todo },
+    subject: todo,
     bulk: if_version
       ? { action: "dismiss_todos", item: { id, session_id: task.session_id, if_version } }
       : null,
   };
 }
 
-const proposalRow = (proposal: ProposalRow, agent: string): InboxRow => ({
-  key: `proposal:${turnKey(proposal.group)}`,
-  kind: "suggestion",
-  at: null,
-  subject: { type: "proposal", proposal, agent },
-  bulk: null,
-});
+function rowOf(subject: Waiting): InboxRow {
+  const alone = { subject, bulk: null } as const;
+  switch (subject.type) {
+    case "request":
+    case "removal":
+      return approvalRow(subject);
+    case "todo":
+      return todoRow(subject);
+    case "proposal":
+      return { ...alone, key: `proposal:${turnKey(subject.group)}`, kind: "suggestion", at: null };
+    case "limits":
+      return { ...alone, key: `limits:${subject.chatId}`, kind: "suggestion", at: null };
+    case "note":
+      return {
+        ...alone,
+        key: `note:${subject.id}`,
+        kind: "suggestion",
+        at: Date.parse(subject.suggestion.at),
+      };
+    case "unfinished":
+      return { ...alone, key: `unfinished:${subject.chatId}`, kind: "unfinished", at: subject.at };
+    case "late":
+      return { ...alone, key: `late:${subject.taskId}:${subject.projectId}`, kind: "late", at: subject.at };
+  }
+}
 
 /** The groups in the order in which their first thing came up, those of limits last. */
-export function inboxGroups(inputs: InboxInputs): readonly InboxGroup[] {
-  const { approvals, todos, proposals, threadOf, coworkerName, projectName } = inputs;
+export function inboxGroups(
+  waiting: readonly Waiting[],
+  threadOf: (chatId: string) => GroupThread | undefined,
+): readonly InboxGroup[] {
   const chats = new Map<string, Omit<InboxGroup, "rows"> & { readonly rows: InboxRow[] }>();
   const limits: typeof chats = new Map();
   const add = (groups: typeof chats, head: Omit<InboxGroup, "rows">, row: InboxRow) => {
@@ -105,29 +109,17 @@ export function inboxGroups(inputs: InboxInputs): readonly InboxGroup[] {
     if (known) known.rows.push(row);
     else groups.set(head.id, { ...head, rows: [row] });
   };
-  const addToChat = (head: Omit<InboxGroup, "rows">, row: InboxRow) => {
-    const thread = threadOf(head.id);
-    const { id = head.id, title: chat = head.chat, lead: agent = head.agent } = thread ?? {};
-    add(chats, { id, chat, project: head.project, agent }, row);
-  };
-
-  for (const approval of approvals) {
-    const { project, agent, chat } = approval;
-    const row = approvalRow(approval);
-    if (approval.type === "removal")
-      add(limits, { id: `removals:${approval.removalProjectId}`, chat: "", project, agent: null }, row);
-    else addToChat({ id: approval.chatId, chat, project, agent }, row);
-  }
-  for (const todo of todos) {
-    const { chatId: id, chat, project, agent } = todo;
-    addToChat({ id, chat, project, agent }, todoRow(todo));
-  }
-  for (const proposal of proposals) {
-    const { chatId: id, chat } = proposal;
-    const agent = coworkerName(chat.coworker_id) ?? "";
-    const ownFolder = chat.folder === undefined ? undefined : folderLabel(chat.folder);
-    const project = (chat.project_id === null ? ownFolder : projectName(chat.project_id)) ?? "";
-    addToChat({ id, chat: shownChatTitle(chat.title), project, agent }, proposalRow(proposal, agent));
+  for (const subject of waiting) {
+    const { project, agent, chat, chatId } = subject;
+    const row = rowOf(subject);
+    if (subject.type === "removal")
+      add(limits, { id: `removals:${subject.removalProjectId}`, chat: "", project, agent: null }, row);
+    else if (chatId === null) add(chats, { id: `${project}:${agent}`, chat, project, agent }, row);
+    else {
+      const thread = threadOf(chatId);
+      const { id = chatId, title = chat, lead = agent } = thread ?? {};
+      add(chats, { id, chat: title, project, agent: lead }, row);
+    }
   }
   return [...chats.values(), ...limits.values()];
 }

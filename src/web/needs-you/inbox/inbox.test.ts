@@ -11,6 +11,7 @@ import { clearToasts, toastStore } from "../../ui/toasts";
 import type { NeedsYouApproval, RequestApproval } from "../approvals-of-chats";
 import { sessionId } from "../sample-board";
 import type { TodoRow } from "../todos";
+import type { LateTask, UnfinishedChat } from "../waiting";
 import { inboxGroups } from "./groups";
 import { runSummary } from "./run-summary";
 import { type BulkAttempt, canTryAgain, settleTogether } from "./settle-together";
@@ -37,6 +38,7 @@ const request = (number: number, fields: Partial<RequestApproval> = {}): Request
     ...fields,
   }) as RequestApproval;
 const todo = (id: string, generation?: number): TodoRow => ({
+  type: "todo",
   id,
   ...names,
   chatId: sessionId(9),
@@ -55,8 +57,6 @@ const todo = (id: string, generation?: number): TodoRow => ({
     created_at: "2027-01-01T09:00:00Z",
   },
 });
-const nobody = () => undefined;
-
 it("gathers what a thread's chats ask, and offers to settle together only what needs no answer of its own", () => {
   const removal = {
     type: "removal",
@@ -72,33 +72,24 @@ it("gathers what a thread's chats ask, and offers to settle together only what n
     waiting: 0,
   } as NeedsYouApproval;
   const folderConfirmation = { action: "delete", folder: "old" } as const;
-  const groups = inboxGroups({
-    approvals: [removal, request(1), request(2, { question: true }), request(3, { folderConfirmation })],
-    todos: [todo("seen", 4), todo("unseen")],
-    proposals: [],
-    threadOf: (chatId) =>
-      chatId === sessionId(3) ? undefined : { id: "thread", title: "Opening", lead: "Bob" },
-    coworkerName: nobody,
-    projectName: nobody,
-  });
+  const late = { type: "late", ...names, chat: "", chatId: null, taskId: "t", projectId: "shop" } as LateTask;
+  const unfinished = { type: "unfinished", ...names, chatId: sessionId(4), begun: true } as UnfinishedChat;
+  const asked = [removal, request(1), request(2, { question: true }), request(3, { folderConfirmation })];
+  const groups = inboxGroups([...asked, todo("seen", 4), todo("unseen"), late, unfinished], (chatId) =>
+    chatId === sessionId(3) ? undefined : { id: "thread", title: "Opening", lead: "Bob" },
+  );
   expect(
     groups.map(({ id, chat, agent, rows }) => [id, chat, agent, rows.map(({ bulk }) => bulk?.action)]),
   ).toEqual([
-    ["thread", "Opening", "Bob", ["approve_requests", undefined, "dismiss_todos", undefined]],
+    ["thread", "Opening", "Bob", ["approve_requests", undefined, "dismiss_todos", undefined, undefined]],
     [sessionId(3), "Plan", "Ana", [undefined]],
+    ["Shop:Ana", "", "Ana", [undefined]],
     ["removals:shop", "", null, [undefined]],
   ]);
 });
 
 it("repeats a call that got no answer, and afterwards only what failed", async () => {
-  const rows = inboxGroups({
-    approvals: [request(1), request(2)],
-    todos: [],
-    proposals: [],
-    threadOf: () => ({ id: "thread", title: "", lead: "" }),
-    coworkerName: nobody,
-    projectName: nobody,
-  }).flatMap((group) => group.rows);
+  const rows = inboxGroups([request(1), request(2)], () => undefined).flatMap((group) => group.rows);
   const sent: { readonly key: JsonValue; readonly items: readonly { readonly id: string }[] }[] = [];
   const answers = [
     null,

@@ -9,7 +9,7 @@ import { useOutlasts } from "../../hooks/outlasts";
 import { useI18n } from "../../i18n/use-i18n";
 import { shownChatTitle } from "../../stores/chat-title";
 import { useStale, useTablesLoaded } from "../../stores/loaded";
-import { findChat, useCoworkers, useProjects, useThreads } from "../../stores/records";
+import { findChat, useCoworkers, useThreads } from "../../stores/records";
 import { useSessionHistories } from "../../sync/session-histories";
 import { EmptyState } from "../../ui/empty-state";
 import { lazyComponent, usePreload } from "../../ui/lazy-component";
@@ -28,34 +28,26 @@ const BulkDialog = lazyComponent(async () => (await import("./bulk-dialog")).Bul
 /** Most losses of the connection are over before anybody would notice. */
 const QUIET_MS = 1000;
 
-const whatWaits = ({ approvals, todos, proposals }: NeedsYouBoard) => ({ approvals, todos, proposals });
+const whatWaits = ({ waiting }: NeedsYouBoard) => waiting;
 
 function useInboxGroups(): readonly InboxGroup[] {
-  const { approvals, todos, proposals } = useNeedsYouBoard(whatWaits);
+  const waiting = useNeedsYouBoard(whatWaits);
   const threads = useThreads();
   const coworkers = useCoworkers();
-  const projects = useProjects();
   return useMemo(() => {
     const coworkerName = (id: string) => coworkers.find((coworker) => coworker.id === id)?.value.name;
-    return inboxGroups({
-      approvals,
-      todos,
-      proposals,
-      coworkerName,
-      projectName: (id) => projects.find((project) => project.id === id)?.value.name,
-      threadOf(chatId) {
-        const threadId = findChat(chatId)?.value.thread_id;
-        const thread = threads.find(({ id }) => id === threadId);
-        return (
-          thread && {
-            id: thread.id,
-            title: shownChatTitle(thread.value.title),
-            lead: coworkerName(thread.value.lead_coworker_id),
-          }
-        );
-      },
+    return inboxGroups(waiting, (chatId) => {
+      const threadId = findChat(chatId)?.value.thread_id;
+      const thread = threads.find(({ id }) => id === threadId);
+      return (
+        thread && {
+          id: thread.id,
+          title: shownChatTitle(thread.value.title),
+          lead: coworkerName(thread.value.lead_coworker_id),
+        }
+      );
     });
-  }, [approvals, todos, proposals, threads, coworkers, projects]);
+  }, [waiting, threads, coworkers]);
 }
 
 /** Everything that waits for the person, to be answered where it stands. */
@@ -70,7 +62,7 @@ export function NeedsYouScreen() {
   const isLoaded = useTablesLoaded(NEEDS_YOU_TABLES) || isPreview;
   const isUnavailable = useOutlasts(useStale() && !featureOff("localHost"), QUIET_MS);
   const proposing = groups.flatMap(({ rows }) =>
-    rows.flatMap(({ subject }) => (subject.type === "proposal" ? [subject.proposal.group.session_id] : [])),
+    rows.flatMap(({ subject }) => (subject.type === "proposal" ? [subject.group.session_id] : [])),
   );
   const sessions = [...new Set(proposing)].toSorted().join();
   useSessionHistories({ statuses: sessions, histories: sessions, failures: "" });

@@ -13,15 +13,23 @@ export function approvalTitle(approval: NeedsYouApproval, text: I18n["text"]): R
 }
 
 export function rowTitle({ subject }: InboxRow, { text }: I18n): ReactNode {
+  const { agent } = subject;
   switch (subject.type) {
-    case "approval":
-      return approvalTitle(subject.approval, text);
+    case "request":
+    case "removal":
+      return approvalTitle(subject, text);
     case "todo":
-      return subject.todo.task.title;
-    case "proposal": {
-      const count = subject.proposal.group.proposals.length;
-      return text("chat.proposal.title", { agent: subject.agent, count });
-    }
+      return subject.task.title;
+    case "proposal":
+      return text("chat.proposal.title", { agent, count: subject.group.proposals.length });
+    case "limits":
+      return text("needsYou.limits.title", { agent });
+    case "note":
+      return text("project.memory.suggests", { agent });
+    case "unfinished":
+      return text("needsYou.unfinished.title", { agent, begun: subject.begun ? "yes" : "no" });
+    case "late":
+      return text("needsYou.late.title", { task: subject.task });
   }
 }
 

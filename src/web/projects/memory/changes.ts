@@ -9,7 +9,7 @@ import type { ProjectMemoryState } from "./model";
 export const isValidEdit = (edit: MemoryEdit): boolean => MemoryEditSchema.safeParse(edit).success;
 
 /** Makes one change at a time. What could not be saved can be tried again as it was. */
-export function useMemoryChanges(projectId: string, { replace }: ProjectMemoryState) {
+export function useMemoryChanges(projectId: string, { replace }: Pick<ProjectMemoryState, "replace">) {
   const isRunning = useRef(false);
   const [isSaving, setIsSaving] = useState(false);
 

@@ -1,8 +1,6 @@
-import type { MemorySuggestion } from "@mivo/shared/records/memory-suggestion";
 import { MemoryEditSchema } from "@mivo/shared/runtime/project-memory";
 import { type ReactNode, useState } from "react";
 import { z } from "zod";
-import { Markdown } from "../../chat/markdown/text";
 import { featureOff } from "../../device/bridge";
 import { useI18n } from "../../i18n/use-i18n";
 import { type Form, useFormDraft } from "../../stores/form-draft";
@@ -13,7 +11,8 @@ import { LoadingLine } from "../../ui/loading-line";
 import { isValidEdit, useMemoryChanges } from "./changes";
 import { type ProjectMemoryState, personNote, splitMemoryTopics } from "./model";
 import { MemoryNoteEditor } from "./note-editor";
-import { MemoryNoteList, useNameOf } from "./notes";
+import { MemoryNoteList } from "./notes";
+import { MemorySuggestionItem } from "./suggestion";
 import { MemoryTopicPicker } from "./topic-picker";
 
 interface ProjectMemoryTabProps {
@@ -83,30 +82,13 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
         </MemoryNoteEditor>
       )}
       {suggestions.map(({ id, value }) => (
-        <MemorySuggestionRow key={id} suggestion={value}>
-          {canChange && (
-            <>
-              <Button
-                variant="secondary"
-                size="sm"
-                track="project.memory.dismiss"
-                disabled={isSaving}
-                onClick={() => void changes.dismiss(id)}
-              >
-                {text("project.memory.dismiss")}
-              </Button>
-              <Button
-                variant="primary"
-                size="sm"
-                track="project.memory.accept"
-                disabled={isSaving || !memory}
-                onClick={() => void changes.accept(id, value)}
-              >
-                {text("project.memory.accept")}
-              </Button>
-            </>
-          )}
-        </MemorySuggestionRow>
+        <MemorySuggestionItem
+          key={id}
+          id={id}
+          suggestion={value}
+          changes={changes}
+          canAccept={memory !== null}
+        />
       ))}
       <MemoryLoadState state={state}>
         {memory && (
@@ -118,25 +100,6 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
           />
         )}
       </MemoryLoadState>
-    </div>
-  );
-}
-
-interface MemorySuggestionRowProps {
-  readonly suggestion: MemorySuggestion;
-  readonly children: ReactNode;
-}
-
-function MemorySuggestionRow({ suggestion, children }: MemorySuggestionRowProps) {
-  const { text } = useI18n();
-  const nameOf = useNameOf();
-  return (
-    <div className="flex flex-col gap-space-10 rounded-lg border border-accent-line bg-accent-soft p-space-14">
-      <p className="font-semibold text-small first-letter:uppercase">
-        {text("project.memory.suggests", { agent: nameOf(suggestion.source) })}
-      </p>
-      <Markdown text={suggestion.text} />
-      <div className="flex flex-wrap justify-end gap-space-8 empty:hidden">{children}</div>
     </div>
   );
 }

@@ -8,7 +8,8 @@ import { useI18n } from "../../i18n/use-i18n";
 import { onFolderPicked } from "../../runtime/folder-picked";
 import { pickFolder } from "../../runtime/folders";
 import { useRuntimeClient } from "../../stores/current-runtime";
-import { useProjects } from "../../stores/records";
+import { saveRecord } from "../../stores/record-write";
+import { type RecordRow, useProjects } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { AlertLine } from "../../ui/dialog";
 
@@ -52,37 +53,50 @@ function useFolderError(taskId: string, place: SchedulePlace, folder: string | u
   return found !== undefined && found.folder === folder ? found.error : null;
 }
 
-interface ScheduleFolderErrorNoteProps {
-  readonly taskId: string;
-  readonly place: SchedulePlace;
-  /** Where a schedule outside projects runs. */
-  readonly folder: string | undefined;
+interface ScheduleFolder {
+  readonly project: RecordRow<"projects"> | undefined;
+  /** Undefined for a folder that always is there. */
+  readonly path: string | undefined;
+  readonly error: FolderError;
+}
+
+/** The folder in which a schedule runs: its own, or that of its project. */
+export function useScheduleFolder(
+  taskId: string,
+  place: SchedulePlace,
+  folder: string | undefined,
+): ScheduleFolder {
+  const project = useProjects().find(({ id }) => id === place);
+  const own = folder ?? project?.value.folder;
+  const path = own === undefined || isChatScratchFolder(own) ? undefined : own;
+  return { project, path, error: useFolderError(taskId, place, path) };
 }
 
 /** Says that a schedule cannot run in its folder, and lets the person choose that again. */
-export function ScheduleFolderErrorNote({ taskId, place, folder }: ScheduleFolderErrorNoteProps) {
+export function ScheduleFolderErrorNote({ project, path, error }: ScheduleFolder) {
   const { text } = useI18n();
-  const project = useProjects().find(({ id }) => id === place);
-  const path = folder ?? project?.value.folder;
-  const checked = path === undefined || isChatScratchFolder(path) ? undefined : path;
-  const error = useFolderError(taskId, place, checked);
-  if (error === null || checked === undefined) return null;
-  if (error === "path_not_found")
-    return place === null ? (
-      <AlertLine>{text("skills.schedule.folderMissing", { folder: folderLabel(checked) })}</AlertLine>
-    ) : null;
-  if (featureOff("nativePicker") || featureOff("trust")) return null;
+  if (error === null || path === undefined) return null;
+  const isMissing = error === "path_not_found";
+  const canChoose = !featureOff("nativePicker") && !featureOff("trust") && (!isMissing || project);
+  if (!isMissing && !canChoose) return null;
+  async function choose() {
+    const picked = await pickFolder(undefined, path);
+    if (!picked.ok || picked.path === null || !isMissing || !project) return;
+    const { id, value } = project;
+    await saveRecord("projects", id, { ...value, folder: picked.path }, value);
+  }
   return (
     <div className="flex flex-col items-start gap-space-8">
-      <AlertLine>{text("skills.schedule.chooseFolder", { folder: checked })}</AlertLine>
-      <Button
-        variant="secondary"
-        size="sm"
-        track="errors.folder.chooseAgain"
-        onClick={() => void pickFolder(undefined, checked)}
-      >
-        {text("errors.folder.chooseAgain")}
-      </Button>
+      <AlertLine>
+        {isMissing
+          ? text("skills.schedule.folderMissing", { folder: folderLabel(path) })
+          : text("skills.schedule.chooseFolder", { folder: path })}
+      </AlertLine>
+      {canChoose && (
+        <Button variant="secondary" size="sm" track="errors.folder.chooseAgain" onClick={() => void choose()}>
+          {text("errors.folder.chooseAgain")}
+        </Button>
+      )}
     </div>
   );
 }

@@ -1,7 +1,9 @@
 import { type SchedulePlace, schedulesNow } from "@mivo/shared/records/task-schedules";
 import { folderLabel } from "../../coworkers/folder-label";
 import { useI18n } from "../../i18n/use-i18n";
+import { useCoworkers } from "../../stores/records";
 import { Button, IconButton } from "../../ui/button";
+import { AlertLine } from "../../ui/dialog";
 import { Icon } from "../../ui/icon";
 import { useManageFailedDialog } from "../../ui/manage-failed";
 import { DropdownMenu } from "../../ui/menu";
@@ -10,7 +12,8 @@ import type { TaskItem } from "../coworker-tasks";
 import { nextRunOf, useNextRuns } from "../next-runs";
 import { askToSchedule, useTaskSchedule } from "../schedule-changes";
 import { nextRunLabel, scheduleLabel } from "../schedule-text";
-import { ScheduleFolderErrorNote } from "./folder-note";
+import { useScheduleBlockedText } from "./blocked-text";
+import { ScheduleFolderErrorNote, useScheduleFolder } from "./folder-note";
 import { useOpenProjects } from "./run-task";
 
 interface TaskScheduleRowProps {
@@ -24,6 +27,8 @@ interface TaskScheduleRowProps {
   readonly disabled?: boolean;
 }
 
+const NOBODY = { name: "", engine: null } as const;
+
 /** When a task runs by itself in one place, and what can be done about it; nothing where it does not. */
 export function TaskScheduleRow({ item, place, showNext = false, onRun, disabled }: TaskScheduleRowProps) {
   const i18n = useI18n();
@@ -33,12 +38,17 @@ export function TaskScheduleRow({ item, place, showNext = false, onRun, disabled
   const { ask, dialog } = useManageFailedDialog();
   const projects = useOpenProjects();
   useNextRuns();
+  const coworkers = useCoworkers();
+  const coworker = coworkers.find(({ id }) => id === item.task.coworker_id)?.value;
+  const blocked = useScheduleBlockedText(coworker ?? NOBODY);
+  const workFolder = useScheduleFolder(item.id, place, stored?.folder);
   const [schedule] = stored ? schedulesNow([stored], projects) : [];
   if (!schedule) return null;
   /** Its project is put away; nothing but removing the schedule has an effect until that is back. */
   const rests = schedule !== stored;
   const { paused, folder } = schedule;
-  const next = nextRunLabel(i18n, schedule, nextRunOf(schedule.cron), new Date());
+  const runs = blocked === null && workFolder.error === null;
+  const next = runs ? nextRunLabel(i18n, schedule, nextRunOf(schedule.cron), new Date()) : null;
   const changeTime: MenuEntry = {
     label: text("skills.schedule.changeTime"),
     track: "skills.schedule.changeTime",
@@ -106,7 +116,8 @@ export function TaskScheduleRow({ item, place, showNext = false, onRun, disabled
           items={[...(canAskToChange && !rests ? [changeTime] : []), runNow, removeSchedule]}
         />
       </div>
-      <ScheduleFolderErrorNote taskId={item.id} place={place} folder={folder} />
+      {blocked !== null && !paused && <AlertLine>{blocked}</AlertLine>}
+      <ScheduleFolderErrorNote {...workFolder} />
       {dialog}
     </div>
   );

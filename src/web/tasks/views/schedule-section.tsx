@@ -3,29 +3,18 @@ import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { ReactNode } from "react";
 import { folderLabel } from "../../coworkers/folder-label";
 import { useI18n } from "../../i18n/use-i18n";
-import { useRuntimeClient } from "../../stores/current-runtime";
-import { useHarnesses } from "../../stores/harnesses";
-import { type RecordRow, useSettings } from "../../stores/records";
+import type { RecordRow } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { useListFocus } from "../../ui/list-focus";
 import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import type { TaskItem } from "../coworker-tasks";
 import { nextRunOf, useNextRuns } from "../next-runs";
-import { type ScheduledCoworker, scheduleBlockedText } from "../schedule-blocked";
 import { askToSchedule, useTaskSchedule } from "../schedule-changes";
 import { nextRunLabel, scheduleLabel } from "../schedule-text";
-import { ScheduleFolderErrorNote } from "./folder-note";
+import { useScheduleBlockedText } from "./blocked-text";
+import { ScheduleFolderErrorNote, useScheduleFolder } from "./folder-note";
 import { useOpenProjects } from "./run-task";
-
-function useScheduleBlockedText(coworker: ScheduledCoworker): string | null {
-  const { text } = useI18n();
-  const client = useRuntimeClient();
-  const { harnesses, loaded } = useHarnesses();
-  const { engines } = useSettings();
-  if (client && !loaded) return null;
-  return scheduleBlockedText(text, coworker, client && { harnesses, selected: engines });
-}
 
 interface ScheduleCardProps {
   /** Where the task runs. */
@@ -34,6 +23,8 @@ interface ScheduleCardProps {
   readonly note?: string | undefined;
   /** Why it will not run. */
   readonly blocked: string | null;
+  /** It has no folder to run in, which `children` say. */
+  readonly lacksFolder?: boolean;
   readonly onToggle: () => void;
   /** Missing where the time cannot be changed. */
   readonly onEdit?: (() => void) | undefined;
@@ -41,11 +32,13 @@ interface ScheduleCardProps {
   readonly children?: ReactNode;
 }
 
-export function ScheduleCard({ label, schedule, note, blocked, children, ...on }: ScheduleCardProps) {
+export function ScheduleCard(props: ScheduleCardProps) {
+  const { label, schedule, note, blocked, lacksFolder = false, children, ...on } = props;
   const i18n = useI18n();
   const { text } = i18n;
   useNextRuns();
-  const next = schedule && nextRunLabel(i18n, schedule, nextRunOf(schedule.cron), new Date());
+  const runs = blocked === null && !lacksFolder;
+  const next = schedule && runs && nextRunLabel(i18n, schedule, nextRunOf(schedule.cron), new Date());
   const toggleLabel = schedule?.paused ? "skills.detail.resume" : "skills.detail.pause";
   const editLabel = schedule ? "skills.schedule.changeTime" : "skills.schedule.add";
   const buttons = (
@@ -102,6 +95,7 @@ function ScheduleScopeRow({ item, blocked, project }: ScheduleScopeRowProps) {
   const place: SchedulePlace = project?.id ?? null;
   const { schedule, canAskToChange, toggle, remove } = useTaskSchedule(item, place);
   const name = project?.value.name ?? "";
+  const folder = useScheduleFolder(item.id, place, schedule?.folder);
   return (
     <ScheduleCard
       label={
@@ -112,11 +106,12 @@ function ScheduleScopeRow({ item, blocked, project }: ScheduleScopeRowProps) {
       schedule={schedule}
       note={project && schedule ? text("skills.detail.scheduleNote", { project: name }) : undefined}
       blocked={blocked}
+      lacksFolder={folder.error !== null}
       onToggle={() => void toggle()}
       onEdit={canAskToChange ? () => askToSchedule(item, place) : undefined}
       onRemove={() => void remove()}
     >
-      {schedule && <ScheduleFolderErrorNote taskId={item.id} place={place} folder={schedule.folder} />}
+      {schedule && <ScheduleFolderErrorNote {...folder} />}
     </ScheduleCard>
   );
 }

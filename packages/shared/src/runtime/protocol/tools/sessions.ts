@@ -235,6 +235,12 @@ export const sessionTools = defineTools({
         z.strictObject({ state: z.literal("uncertain") }),
       ]),
   },
+  /** The person wants no answer any more to what got none, up to the message with that key. */
+  leave_unanswered: {
+    input: () => z.object({ ...session, key: z.string().min(1) }),
+    /** False where another message is the last one by now. */
+    output: () => z.object({ left: z.boolean() }),
+  },
   cancel: {
     input: () =>
       z.object({

@@ -4,6 +4,8 @@ import { defineTools, type ToolOutput } from "./define";
 
 const LateRunSchema = z.object({
   task_id: IdSchema,
+  /** What the task is called. */
+  title: z.string(),
   /** Null for a run outside projects. */
   project_id: IdSchema.nullable(),
   scheduled_for: z.iso.datetime({ offset: true }),
