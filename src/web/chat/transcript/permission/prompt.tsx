@@ -70,7 +70,7 @@ export function ApproveDenyButtons(props: ApproveDenyButtonsProps) {
   } = props;
   return (
     <div className={`flex flex-wrap items-center gap-x-space-12 gap-y-space-8 ${INDENT}`}>
-      <div className="flex gap-space-8">
+      <div className="flex flex-wrap gap-space-8">
         <Button
           variant="primary"
           track="common.approve"

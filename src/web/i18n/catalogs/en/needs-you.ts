@@ -35,7 +35,7 @@ export const EN_NEEDS_YOU = {
   "needsYou.limits.title": "{agent} suggests a change of limits",
   "needsYou.unfinished.title": "{begun, select, yes {{agent} didn’t finish} other {{agent} didn’t answer}}",
   "needsYou.unfinished.again":
-    "{agent} was interrupted. Send your message again to have the work done, or dismiss it.",
+    "{agent} stopped before the work was done. Send your message again to have it done, or dismiss it.",
   "needsYou.unfinished.look": "{agent} can’t go on before you do something about it. The chat says what.",
   "needsYou.late.title": "{task} couldn’t start",
   "needsYou.late.body": "{task} was due and couldn’t start. It runs once it can.",

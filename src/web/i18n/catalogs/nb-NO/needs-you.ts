@@ -37,7 +37,7 @@ export const NB_NEEDS_YOU: Translation<typeof EN_NEEDS_YOU> = {
   "needsYou.limits.title": "{agent} foreslår å endre grensene",
   "needsYou.unfinished.title": "{begun, select, yes {{agent} ble ikke ferdig} other {{agent} svarte ikke}}",
   "needsYou.unfinished.again":
-    "{agent} ble avbrutt. Send meldingen på nytt for å få jobben gjort, eller skjul den.",
+    "{agent} stoppet før jobben var gjort. Send meldingen på nytt for å få den gjort, eller skjul den.",
   "needsYou.unfinished.look": "{agent} kommer ikke videre før du gjør noe. Samtalen sier hva.",
   "needsYou.late.title": "{task} kunne ikke starte",
   "needsYou.late.body": "{task} skulle ha startet, men kunne ikke. Den kjører så snart den kan.",

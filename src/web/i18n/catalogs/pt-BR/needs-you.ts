@@ -38,7 +38,7 @@ export const PT_NEEDS_YOU: Translation<typeof EN_NEEDS_YOU> = {
   "needsYou.limits.title": "{agent} sugere mudar os limites",
   "needsYou.unfinished.title": "{begun, select, yes {{agent} não terminou} other {{agent} não respondeu}}",
   "needsYou.unfinished.again":
-    "O trabalho de {agent} foi interrompido. Envie sua mensagem de novo para concluir, ou dispense.",
+    "{agent} parou antes de terminar. Envie sua mensagem de novo para concluir, ou dispense.",
   "needsYou.unfinished.look": "{agent} só pode continuar depois que você fizer algo. A conversa diz o quê.",
   "needsYou.late.title": "{task} não pôde começar",
   "needsYou.late.body": "{task} deveria ter começado e não pôde. Será executada assim que der.",
