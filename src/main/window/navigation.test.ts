@@ -58,7 +58,7 @@ it("registers two frames a page, and revokes only the page's own", () => {
   expect(registry.register(1, request).ok).toBe(true);
 });
 
-it("opens a new window's address in the browser for the page, and for no view in it", () => {
+it("opens a new window's address outside for the page, and for no view in it", () => {
   const opened: string[] = [];
   const guard = createNavigationGuard(
     async (address) => void opened.push(address),
@@ -68,15 +68,17 @@ it("opens a new window's address in the browser for the page, and for no view in
   for (const initiator of [view, null, { ...view, parent: null }])
     guard.onWindowOpen({ url: "https://example.com/view", initiator });
   guard.onWindowOpen({ url: "https://example.com/page", initiator: top });
-  expect(opened).toEqual(["https://example.com/page"]);
+  guard.onWindowOpen({ url: "mailto:ana@example.com?attach=/etc/passwd&subject=A%20plan", initiator: top });
+  expect(opened).toEqual(["https://example.com/page", "mailto:ana@example.com?subject=A%20plan"]);
 });
 
-it.each<[string, Partial<FrameNavigation>, "stays" | "goes" | "browser"]>([
+it.each<[string, Partial<FrameNavigation>, "stays" | "goes" | "opens outside"]>([
   ["mivo://app/#/settings", {}, "goes"],
-  ["https://example.com/", {}, "browser"],
+  ["https://example.com/", {}, "opens outside"],
   ["https://example.com/", { initiator: null }, "stays"],
   ["https://example.com/", { initiator: { ...top, url: "http://127.0.0.1:1/", parent: top } }, "stays"],
-  ["mailto:me@example.com", {}, "stays"],
+  ["mailto:me@example.com", {}, "opens outside"],
+  ["mailto:--attach=a@example.com%0Ab", {}, "stays"],
   ["file:///etc/passwd", {}, "stays"],
   ["https://example.com/", { isMainFrame: false }, "stays"],
 ])("a link to %s %j: %s", (url, change, expected) => {
@@ -96,5 +98,5 @@ it.each<[string, Partial<FrameNavigation>, "stays" | "goes" | "browser"]>([
     },
     ...change,
   });
-  expect(opened.length > 0 ? "browser" : isPrevented ? "stays" : "goes").toBe(expected);
+  expect(opened.length > 0 ? "opens outside" : isPrevented ? "stays" : "goes").toBe(expected);
 });

@@ -40,6 +40,10 @@ it.each([
   ["an abbreviation in brackets", "I tidied all (reports, lists, etc.) and moved the rest. Done."],
   ["a list right below a paragraph", "I read it. Two things matter.\n- The contract.\n- The budget.\n\nBye."],
   ["signs that are no markup", "Go to Settings > Privacy, where 3 < 4 [see below]. Then *restart*.\n\nBye."],
+  [
+    "notes and links of which the end tells",
+    "It is[^1] so.[^2] See [the docs][1] now.\n\n[^2]: Yes.\n\n[1]: /a",
+  ],
   ["bold sentences and links", "**Done!** See [the plan](a.md). It is `x` **or. So** on."],
   [
     "blocks of all kinds",

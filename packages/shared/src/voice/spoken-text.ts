@@ -40,6 +40,10 @@ const GOES_ON = /(?<!\p{L})(?:mrs?|ms|dr|prof|sra?|approx|kl|nr|ca|dvs|tlf|f\.ek
 /** With what may be the beginning of a list, a paragraph reads as a heading until there is more of it. */
 const MAYBE_LIST = /\n[ \t>]*(?:-+|=+)[ \t]*$/;
 
+/** What notes and links refer to comes last, so that their marks are mere text until then. */
+const NOTE_MARK = /\s*\[\^[^\]\s]+\]/g;
+const REFERENCE = /(?<![\p{L}\p{N}\]])\[([^[\]]+)\]\[[^[\]]*\]/gu;
+
 const HAS_WORDS = /[\p{L}\p{N}]/u;
 const WORD = /[\p{L}\p{N}]+/gu;
 
@@ -126,7 +130,9 @@ const isRead = (node: Nodes) => node.type === "root" || node.type === "list" || 
 function paragraphs(node: Nodes): string[] {
   if (isRead(node)) return node.children.flatMap(paragraphs);
   if (node.type !== "paragraph") return [];
-  const text = inOneLine(node.children.map(inlineText).join(""));
+  const text = inOneLine(node.children.map(inlineText).join(""))
+    .replace(NOTE_MARK, "")
+    .replace(REFERENCE, "$1");
   // A table's first line looks like this until its second one is there.
   return [text.startsWith("|") ? "" : text];
 }
