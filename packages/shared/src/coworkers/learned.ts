@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { structurallyEqual } from "../values/equality";
 import { parseJson } from "../values/json";
 
 // What coworkers learn from their work: the file in which each keeps a list of it, and the sessions that write there.
@@ -24,11 +25,30 @@ export type LearnedChange = z.infer<typeof LearnedChangeSchema>;
 
 const LearnedFileSchema = z.object({ changes: z.array(z.unknown()) });
 
+/** Null: the text is no list. */
+const changesIn = (text: string | null): readonly unknown[] | null =>
+  LearnedFileSchema.safeParse(text === null ? null : parseJson(text)).data?.changes ?? null;
+
 /** Reads the file. Coworkers write it themselves, so whatever is no change is left out. */
-export function parseLearnedChanges(text: string | null): readonly LearnedChange[] {
-  const file = LearnedFileSchema.safeParse(text === null ? null : parseJson(text));
-  if (!file.success) return [];
-  return file.data.changes.flatMap((change) => LearnedChangeSchema.safeParse(change).data ?? []);
+export const parseLearnedChanges = (text: string | null): readonly LearnedChange[] =>
+  (changesIn(text) ?? []).flatMap((change) => LearnedChangeSchema.safeParse(change).data ?? []);
+
+/**
+ * The file after a coworker has learned from some work, whose source and time count for all that is new in it. A slip must
+ * not hide what stood there before.
+ */
+export function settledChanges(
+  text: string | null,
+  before: string | null,
+  work: Pick<LearnedChange, "source" | "at">,
+): string | null {
+  const [changes, known] = [changesIn(text), changesIn(before) ?? []];
+  if (!changes) return before ?? text;
+  const isNew = (change: unknown) => !known.some((earlier) => structurallyEqual(earlier, change));
+  const settled = changes.map((change) =>
+    change instanceof Object && isNew(change) ? { ...change, ...work } : change,
+  );
+  return structurallyEqual(settled, changes) ? text : `${JSON.stringify({ changes: settled }, null, 2)}\n`;
 }
 
 /** Names the work that a coworker learned from. */

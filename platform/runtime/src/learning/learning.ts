@@ -8,6 +8,7 @@ import {
   parseLearnedChanges,
   reviewPrompt,
   scheduledSource,
+  settledChanges,
 } from "@mivo/shared/coworkers/learned";
 import type { Chat, HistoryEvent } from "@mivo/shared/records/chat";
 import { chatDraftKey } from "@mivo/shared/records/draft";
@@ -16,7 +17,6 @@ import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork, waitsForPerson } from "@mivo/shared/runtime/session-work";
-import { parseJson } from "@mivo/shared/values/json";
 import type { Notice, RuntimeContext } from "../context";
 import { skillTitle } from "../coworkers/skill-folders";
 import { reconcileTasks } from "../coworkers/trained-tasks";
@@ -62,6 +62,12 @@ interface Review {
   readonly source: string;
   /** How many changes the coworker had listed from this work before. */
   readonly known: number;
+}
+
+interface Begun {
+  /** The coworker's list as it was. */
+  readonly before: string | null;
+  readonly at: string;
 }
 
 /** `quietMs`: for how long nobody must have written in a chat. */
@@ -159,6 +165,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
     }
     const source = (chat.trained_task_id === null ? chatSource : scheduledSource)(chatId);
     const before = readLearned(folder);
+    const at = new Date(now()).toISOString();
     const review: Review = {
       chat_id: chatId,
       session_id,
@@ -184,7 +191,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
           name: coworker.name,
           source,
           work,
-          at: new Date(now()).toISOString(),
+          at,
         }),
         prompt: reviewPrompt(chatId),
       },
@@ -196,11 +203,11 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
         },
       },
     );
-    void follow(started.session_id, review, before);
+    void follow(started.session_id, review, { before, at });
   }
 
-  /** Sees a session that learns to its end. `before`: the coworker's list as it was. */
-  async function follow(helper: string, review: Review, before: string | null): Promise<void> {
+  /** Sees a session that learns to its end. `begun`: null once the Runtime has started anew. */
+  async function follow(helper: string, review: Review, begun: Begun | null): Promise<void> {
     const { signal } = stopping;
     const abort = new AbortController();
     running.set(helper, { review, abort });
@@ -208,7 +215,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
       const longest = AbortSignal.any([signal, abort.signal, AbortSignal.timeout(LONGEST_MS)]);
       const end = await untilTurnEnds(context, helper, longest, { declines: false });
       if (signal.aborted) return;
-      if (end === "done") settle(helper, review, before);
+      if (end === "done") settle(helper, review, begun);
       else if (!abort.signal.aborted)
         log("warn", "A coworker could not learn from its work", { session_id: helper, end });
       await context.sessions.cancel(helper, false);
@@ -241,19 +248,22 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
     }
   }
 
-  function settle(helper: string, review: Review, before: string | null): void {
+  function settle(helper: string, review: Review, begun: Begun | null): void {
     const { chat_id, coworker_id, source, known, turns, session_id, after_seq } = review;
     const folder = makeCoworkerFolder(directory, coworker_id);
-    // A slip in the last entry must not hide all earlier ones.
-    if (before !== null && isList(before) && !isList(readLearned(folder)))
+    const written = readLearned(folder);
+    const list = begun ? settledChanges(written, begun.before, { source, at: begun.at }) : written;
+    if (list !== null && list !== written)
       writeForCoworker(directory, coworker_id, ".", (own) =>
-        replaceFileSync(join(own, LEARNED_FILE), before, { mode: 0o600 }),
+        replaceFileSync(join(own, LEARNED_FILE), list, { mode: 0o600 }),
       );
-    const learned = changesFrom(readLearned(folder), source).slice(known);
+    const learned = changesFrom(list, source).slice(known);
     reconcileTasks(context, coworker_id);
-    const events = eventsFor(learned, { session_id, after_seq }, (skill) =>
-      skillTitle(directory, coworker_id, skill),
-    );
+    // Facts that it keeps stand in no list.
+    const events =
+      learned.length === 0 && hasChangedFiles(helper)
+        ? []
+        : eventsFor(learned, { session_id, after_seq }, (skill) => skillTitle(directory, coworker_id, skill));
     const keep = database.transaction(() => {
       count.run(learned.length, helper);
       records.change("chats", chat_id, (chat) => ({
@@ -326,10 +336,6 @@ function eventsFor(
 
 const changesFrom = (text: string | null, source: string): readonly LearnedChange[] =>
   parseLearnedChanges(text).filter((change) => change.source === source);
-
-const isList = (text: string | null): boolean =>
-  text === null ||
-  Array.isArray((parseJson(text) as { readonly changes?: unknown } | null | undefined)?.changes);
 
 const readLearned = (folder: string) => readOwnText(folder, LEARNED_FILE);
 

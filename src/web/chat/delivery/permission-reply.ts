@@ -90,6 +90,8 @@ export interface PermissionAnswers {
   readonly answering: string | null;
   /** Why the last answer did not arrive, for as long as its request waits. */
   readonly failure: RuntimeErrorData | null;
+  /** The session that has asked for what was answered last. */
+  readonly session: string;
   readonly approve: (requestId: string, session?: string) => void;
   readonly deny: (requestId: string, session?: string) => void;
   readonly instead: (requestId: string, text: string, session?: string) => void;
@@ -125,6 +127,7 @@ export function usePermissionAnswers(
   return {
     answering,
     failure: (isOpen && failure) || null,
+    session: last.session,
     approve: (requestId, session = sessionId) => answer(session, requestId, "allow"),
     deny: (requestId, session = sessionId) => answer(session, requestId, "deny"),
     instead: (requestId, text, session = sessionId) => answer(session, requestId, "deny", text),

@@ -212,7 +212,7 @@ export function useChatBanners(): ChatBanners {
   const { banner, notice: shown } = chooseBannerAndNotice(text, {
     chatId,
     move: move.banner,
-    agent,
+    agent: delivery.failedAgent ?? agent,
     folder: status?.cwd,
     // It names the AI app, which may not be known yet.
     notice: harness === "" ? null : (waits ?? notice),
