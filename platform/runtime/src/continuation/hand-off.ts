@@ -37,7 +37,7 @@ type Said =
 function sayingOf(event: SessionEvent): Said | null {
   switch (event.type) {
     case "user_message": {
-      const text = cut(shownText(event.payload.text));
+      const text = cut(shownText(event.payload));
       const author = authorOf(event.payload);
       return author === "person"
         ? { person: text }

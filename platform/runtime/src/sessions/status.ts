@@ -22,9 +22,9 @@ const SHOWN_WORDS = 10_000;
 function wordsOfHeld(held: readonly HeldMessage[]): Pick<SessionStatus, "pending_words"> {
   const own = held.slice(0, MAX_HELD).filter(({ author }) => author === "person");
   if (own.length === 0) return {};
-  const words = own.map(({ key, text, personText }) => [
+  const words = own.map(({ key, text, author, personText }) => [
     key,
-    (personText ?? shownText(text)).slice(0, SHOWN_WORDS),
+    (personText ?? shownText({ text, author })).slice(0, SHOWN_WORDS),
   ]);
   return { pending_words: Object.fromEntries(words) };
 }

@@ -16,7 +16,7 @@ import { toggleErrorToast } from "../../ui/toasts";
 
 type ChatRow = RecordRow<"chats">;
 
-const titleFrom = (message: string): string => cutSessionTitle(shownText(message));
+const titleFrom = (message: string): string => cutSessionTitle(shownText({ text: message }));
 
 /** What a chat is called by its first message, until it has a better title. */
 export const defaultChatTitle = (firstMessage: string): string =>

@@ -37,7 +37,7 @@ export function chatFirstMessage(chat: FirstMessageFields | null | undefined): F
 
 function shownFirstMessage(chat: FirstMessageFields) {
   const { pending_first_message, pending_first_attachments: uploads = [], first_message } = chat;
-  const pending = shownText(pending_first_message ?? "");
+  const pending = shownText({ text: pending_first_message ?? "" });
   const { text, targets } = sentWords({ text: pending, person_text: first_message ?? "" });
   if (targets.length > 0) {
     // The record does not say which name is whose, unless every one is an upload's.
@@ -49,7 +49,7 @@ function shownFirstMessage(chat: FirstMessageFields) {
     }));
     return { firstMessage: pending, firstPersonText: text, ...(areUploads && { firstAttachments }) };
   }
-  return first_message === null ? {} : { firstMessage: shownText(first_message) };
+  return first_message === null ? {} : { firstMessage: shownText({ text: first_message }) };
 }
 
 export const useFirstMessage = (chat: FirstMessageFields | null | undefined): FirstMessage =>

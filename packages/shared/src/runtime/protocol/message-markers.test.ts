@@ -9,7 +9,9 @@ import {
   stripMessageMarkers,
   withBrainstormGuidance,
   withoutReplyLanguage,
+  withReplyLanguage,
 } from "./message-markers";
+import { shownText } from "./message-words";
 
 const thread =
   '<mivo-thread-context>\nMessages in this thread since your last turn\n{"sender":"Ada","text":"hi"}\n</mivo-thread-context>\n\n';
@@ -64,5 +66,9 @@ it("tells an opening from a message that follows one", () => {
 
 it("cuts off the wish for a reply's language", () => {
   expect(withoutReplyLanguage("Hei\n\nReply language: Norwegian")).toBe("Hei");
-  expect(withoutReplyLanguage("Hei\nReply language: Norwegian")).toBe("Hei\nReply language: Norwegian");
+  expect(withoutReplyLanguage(withReplyLanguage("Hei", "English"))).toBe("Hei");
+  for (const own of ["Hei\nReply language: Norwegian", "Translate:\n\nReply language: French\n\nBonjour"])
+    expect(withoutReplyLanguage(own)).toBe(own);
+  const text = "Hei\n\nReply language: Norwegian";
+  expect([shownText({ text, author: "person" }), shownText({ text, author: "task" })]).toEqual([text, "Hei"]);
 });

@@ -110,16 +110,15 @@ export function isLimitContextMessage(text: string): boolean {
   );
 }
 
-const REPLY_LANGUAGE = "\n\nReply language: ";
-
 /** Has a coworker answer a message that Mivo wrote in the person's language. */
 export const withReplyLanguage = (text: string, languageName: string): string =>
-  `${text}${REPLY_LANGUAGE}${languageName}, unless your profile records a standing language preference: that one wins.`;
+  `${text}\n\nReply language: ${languageName}, unless your profile records a standing language preference: that one wins.`;
 
-export function withoutReplyLanguage(text: string): string {
-  const end = text.indexOf(REPLY_LANGUAGE);
-  return end === -1 ? text : text.slice(0, end);
-}
+/** Earlier versions named nothing but the language. */
+const REPLY_LANGUAGE =
+  /\n\nReply language: [\p{L} ]+(?:, unless your profile records a standing language preference: that one wins\.)?$/u;
+
+export const withoutReplyLanguage = (text: string): string => text.replace(REPLY_LANGUAGE, "");
 
 /** Has a coworker speak first in a voice brainstorm. */
 export function brainstormOpeningPrompt(languageName: string): string {

@@ -1,18 +1,21 @@
+import { authorOf, type LoggedMessage } from "./message-author";
 import { messageBody, withoutReplyLanguage } from "./message-markers";
 import { matchMessageMarkers, parseMessageMarkers, type SharedDocuments } from "./shared-documents";
 
 /** A message as it was sent, without what the application added for the coworker alone. */
-export const shownText = (text: string): string => withoutReplyLanguage(messageBody(text));
+export function shownText(message: LoggedMessage): string {
+  const text = messageBody(message.text);
+  return authorOf(message) === "person" ? text : withoutReplyLanguage(text);
+}
 
-interface SentMessage {
-  readonly text: string;
-  readonly person_text?: string | undefined;
+interface SentMessage extends LoggedMessage {
   readonly attachments?: readonly { readonly name?: string | undefined }[] | null | undefined;
 }
 
 /** What somebody wrote in a message, and the files, folders and links that it names beside that. */
-export function sentWords({ text, person_text, attachments }: SentMessage): SharedDocuments {
-  const shown = shownText(text);
+export function sentWords(message: SentMessage): SharedDocuments {
+  const { person_text, attachments } = message;
+  const shown = shownText(message);
   const named = matchMessageMarkers(shown, attachments ?? [], person_text);
   return named ?? { text: person_text ?? shown, targets: [] };
 }

@@ -70,10 +70,10 @@ export function outgoingTurnIndex(
 }
 
 export function outgoingUserMessage({ id, message }: OutgoingEntry): TurnUserMessage {
-  const { key, text, personText, author, uploads } = message;
+  const { key, personText, author, uploads } = message;
   return {
     id,
-    text: shownText(text),
+    text: shownText(message),
     author,
     ...(personText !== undefined && { personText }),
     ...(uploads?.length && { attachments: uploads }),
