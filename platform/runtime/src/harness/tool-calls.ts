@@ -133,7 +133,8 @@ export function createToolCalls(
     emit({ type: "tool_call", payload });
   }
 
-  function finish(call: KnownCall, is_error: boolean): void {
+  function finish(call: KnownCall, hasFailed: boolean): void {
+    const is_error = hasFailed || wasKilled(call.output);
     if (!is_error) for (const event of fileChanges(call)) emit(event);
     const output = clip(outputText(call) || (is_error ? "" : differences(call)), KEPT_OUTPUT);
     emit({ type: "tool_result", payload: { call_id: call.id, is_error, output } });
@@ -304,8 +305,15 @@ function fileChanges({ content, kind, paths, output }: KnownCall): AgentEvent[] 
   return paths.map((path) => changed(path, saysNewFile(output) ? "added" : "modified"));
 }
 
-/** OpenCode's way of saying that there was no such file before. */
-function saysNewFile(output: unknown): boolean {
-  const { metadata } = (output ?? {}) as { metadata?: { exists?: unknown } };
-  return metadata?.exists === false;
-}
+/** What OpenCode tells beside an output. */
+const metadataIn = (output: unknown) =>
+  (
+    output as
+      | { readonly metadata?: { readonly exists?: unknown; readonly exit?: unknown } }
+      | null
+      | undefined
+  )?.metadata;
+/** There was no such file before. */
+const saysNewFile = (output: unknown): boolean => metadataIn(output)?.exists === false;
+/** The command did not end by itself. */
+const wasKilled = (output: unknown): boolean => metadataIn(output)?.exit === null;
