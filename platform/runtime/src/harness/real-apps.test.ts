@@ -86,18 +86,14 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     await call("records_put", { collection: "projects", id: "plans", value });
   }
 
-  /** Gives the coworker a connector that is a program. */
-  async function addConnector(): Promise<void> {
+  /** Gives the coworker a connector that is a program of ours. */
+  async function addConnector(name: string, args: readonly string[], keys = {}): Promise<void> {
     const ask = async (connector: object) =>
       (await call("runtime_admin", { action: "connector_store", connector })).result;
-    const program = await buildGreeterCommand(home, KEY);
-    const env = { GREETER_KEY: `\${GREETER_KEY}` };
-    const definition = {
-      name: "Greeter",
-      transport: { type: "stdio", command: "node", args: [program], env },
-    };
+    const env = Object.fromEntries(Object.keys(keys).map((key) => [key, `\${${key}}`]));
+    const definition = { name, transport: { type: "stdio", command: "node", args, env } };
     const account = { account_version: 1 };
-    const added = await ask({ kind: "add", ...account, definition, keys: { GREETER_KEY: KEY } });
+    const added = await ask({ kind: "add", ...account, definition, keys });
     const connector_id = (added as { entry: ConnectorEntry }).entry.id;
     const scope = { kind: "coworker", id: "ada" };
     const { version } = (await ask({ kind: "list_scope", scope })) as ConnectorToggle;
@@ -115,7 +111,8 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     model = await startModelServer();
     await start(environmentOf("in"));
     await addProject();
-    await addConnector();
+    await addConnector("Greeter", [await buildGreeterCommand(home, KEY)], { GREETER_KEY: KEY });
+    await addConnector("Gone", ["-e", "process.exit()"]);
   });
   afterAll(async () => {
     await daemon.stop();
@@ -135,6 +132,10 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
       }),
     );
     expect(existsSync(join(work, "ran"))).toBe(false);
+    const left_out = [expect.objectContaining({ name: "Gone", reason: "could_not_connect" })];
+    await vi.waitFor(async () =>
+      expect(await call("status", { session_id })).toMatchObject({ connector_report: { left_out } }),
+    );
     // Some name the chat after what Mivo tells them first.
     const titles = turn.flatMap(({ type, payload }) => (type === "session_title" ? payload.title : []));
     expect(titles.join()).not.toContain("Your Runtime");
