@@ -375,6 +375,7 @@ describe("a session", () => {
       { type: "error", payload: { message: expect.stringContaining("Fatal"), code: "crashed" } },
     ],
     ["refuse", "done", { type: "done" }],
+    ["cut off", "failed", { type: "error", payload: { code: "max_tokens" } }],
   ])("ends %j as %s, and works on afterwards", async (prompt, state, last) => {
     const id = await spawn(prompt);
     await untilState(id, state);

@@ -98,6 +98,12 @@ function engineErrorTexts({ kind, code, startReason, uncertain }: EngineErrorCla
             ? "chat.engineError.claudeUnknownOptionBody"
             : "chat.engineError.startBody",
       };
+    case "cutOff":
+      return {
+        title: "chat.engineError.cutOffTitle",
+        code: "engine.cut_off",
+        detail: "chat.engineError.cutOffBody",
+      };
     case "signInClash":
       return {
         title: "chat.engineError.clashTitle",

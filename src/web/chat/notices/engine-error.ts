@@ -14,6 +14,8 @@ type EngineErrorKind =
   | "featureUnavailable"
   | "startFailed"
   | "modelRefused"
+  /** The app had no room or no steps left for the rest of its answer. */
+  | "cutOff"
   /** A second Claude Code renews the same sign-in. */
   | "signInClash"
   | "unknown";
@@ -59,6 +61,7 @@ function errorKind({ payload }: ErrorEvent): EngineErrorKind {
   if (payload.start_reason === "claude_account_mismatch") return "claudeAccountMismatch";
   if (payload.code === "harness_feature_unavailable") return "featureUnavailable";
   if (payload.code === "unknown_model") return "modelRefused";
+  if (payload.code === "max_tokens" || payload.code === "max_turn_requests") return "cutOff";
   if (payload.phase === "start") return "startFailed";
   return SIGN_IN_CLASH_TEXT.test(payload.message) ? "signInClash" : "unknown";
 }

@@ -464,6 +464,8 @@ export const EN_CHAT_CONVERSATION = {
   "chat.engineError.body": "Try again to resend your last message.",
   "chat.engineError.uncertainBody":
     "Your last message may not have reached {engine}. If {agent} doesn’t answer, send it again.",
+  "chat.engineError.cutOffTitle": "{agent}’s answer was cut off",
+  "chat.engineError.cutOffBody": "{engine} stopped before its end. Try again, or ask for less at once.",
   "chat.engineError.clashTitle": "{engine} couldn’t sign in for a moment",
   "chat.engineError.clashWaiting": "Mivo is trying again in a minute.",
   "chat.engineError.clashBody": "Try again to continue with {agent}.",

@@ -444,6 +444,9 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.engineError.body": "Prøv igjen for å sende den siste meldingen din på nytt.",
   "chat.engineError.uncertainBody":
     "Den siste meldingen din har kanskje ikke nådd {engine}. Hvis {agent} ikke svarer, sender du den på nytt.",
+  "chat.engineError.cutOffTitle": "Svaret fra {agent} ble avbrutt",
+  "chat.engineError.cutOffBody":
+    "{engine} stoppet før det var ferdig. Prøv igjen, eller be om mindre om gangen.",
   "chat.engineError.clashTitle": "{engine} kunne ikke logge inn et øyeblikk",
   "chat.engineError.clashWaiting": "Mivo prøver igjen om et minutt.",
   "chat.engineError.clashBody": "Prøv igjen for å fortsette med {agent}.",

@@ -448,6 +448,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.engineError.body": "Tente novamente para reenviar sua última mensagem.",
   "chat.engineError.uncertainBody":
     "Sua última mensagem pode não ter chegado ao {engine}. Se {agent} não responder, envie de novo.",
+  "chat.engineError.cutOffTitle": "A resposta de {agent} foi interrompida",
+  "chat.engineError.cutOffBody": "O {engine} parou antes do fim. Tente novamente ou peça menos de cada vez.",
   "chat.engineError.clashTitle": "O {engine} não conseguiu entrar por um momento",
   "chat.engineError.clashWaiting": "O Mivo vai tentar de novo em um minuto.",
   "chat.engineError.clashBody": "Tente novamente para continuar com {agent}.",
