@@ -150,12 +150,16 @@ function freePort() {
   });
 }
 
-/** Gives what runs a command as somebody new, who has all programs of this computer but Node.js. */
+/** Gives what runs a command as somebody new, who has all programs of this computer but Node.js, and Chromium as Ubuntu has it. */
 function createPerson() {
   mkdirSync(programs);
   for (const program of readdirSync("/usr/bin"))
-    if (!/^(?:node|nodejs|npm|npx|pkexec)$/.test(program))
+    if (!/^(?:node|nodejs|npm|npx|pkexec|chromium)$/.test(program))
       symlinkSync(join("/usr/bin", program), join(programs, program));
+  // As a snap it may not use hidden folders of the person's.
+  const profiles = `${home}/snap/chromium/common`;
+  const snap = `#!/bin/sh\n# /snap/bin/chromium\ncase "$*" in *=${profiles}/*) exec /usr/bin/chromium "$@" ;; esac\nexit 1\n`;
+  writeFileSync(join(programs, "chromium"), snap, { mode: 0o755 });
   // Asks this process to do what the person's password would allow.
   run("mkfifo", "--mode=666", inFolder("asked"), inFolder("answer"));
   const pkexec = `#!/bin/sh\nprintf '%s\\n' "$@" > ${inFolder("asked")}\nexit "$(cat ${inFolder("answer")})"\n`;

@@ -172,19 +172,18 @@ export async function createHost(
   const openPopUp: OpenPopUp = async (size, url, inCorner) => {
     await app.whenReady();
     if (!browser) throw new TargetGoneError("There is no browser to show a dialog in");
-    // In the middle of the application's window, as that is now.
     const over = { left: 0, top: 0, ...size, ...(await browser.surface.readBounds()) };
     const popUp = browser.nextPopUp();
     const width = Math.round(Math.min(size.width * zoom, over.width));
     const height = Math.round(Math.min(size.height * zoom, over.height));
+    // In the middle of the application's window, as that is now.
+    const middle = {
+      left: Math.round(over.left + (over.width - width) / 2),
+      top: Math.round(over.top + (over.height - height) / 2),
+    };
     const { workArea } = browser.displays[0] ?? {};
-    const place =
-      inCorner && workArea
-        ? { left: workArea.x + workArea.width - width, top: workArea.y }
-        : {
-            left: Math.round(over.left + (over.width - width) / 2),
-            top: Math.round(over.top + (over.height - height) / 2),
-          };
+    const corner = workArea && { left: workArea.x + workArea.width - width, top: workArea.y };
+    const place = (inCorner && corner) || middle;
     await callExtension("openPopUp", { ...place, width, height, url, focused: !inCorner });
     return { popUp: await popUp, zoom };
   };

@@ -144,7 +144,10 @@ export function createWindow(
         height: told.height ?? height,
       });
     isPlaced = true;
-    await surface.setBounds({ left: x, top: y, width, height });
+    await surface.setBounds({ left: x, top: y, width, height }).catch(() => {
+      // While it still comes back from filling the screen it refuses; it tells when it has come back.
+      isPlaced = false;
+    });
   };
   const followInTurn = () => void inTurn(follow).catch(ignoreGone);
 
@@ -210,10 +213,13 @@ export function createWindow(
       void inTurn(() => bringTo(surface, "minimized")).catch(ignoreGone);
     },
     focus() {
-      if (!visible || state === "minimized") return;
-      surface.bringToFront();
-      if (readFocus) void checkFocus();
-      else setFocused(true);
+      // It may be on its way back.
+      void inTurn(async () => {
+        if (!visible || state === "minimized") return;
+        surface.bringToFront();
+        if (readFocus) void checkFocus();
+        else setFocused(true);
+      });
     },
     close() {
       if (destroyed || ask((event) => events.emit("close", event))) return;
