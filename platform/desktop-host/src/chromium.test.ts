@@ -34,7 +34,7 @@ it.skipIf(process.platform === "win32")(
     const folders = programs.map((program) => profileFolder(program, "/home/ana/.config/Mivo", "/home/ana"));
     expect(folders).toEqual([
       "/home/ana/.config/Mivo",
-      "/home/ana/snap/chromium/common/home/ana/.config/Mivo",
+      "/home/ana/snap/chromium/common/mivo/home/ana/.config/Mivo",
     ]);
   },
 );

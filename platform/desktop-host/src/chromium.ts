@@ -1,6 +1,7 @@
 import { accessSync, closeSync, constants, openSync, readSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, isAbsolute, join } from "node:path";
+import { PROFILE_IN_SNAP } from "@mivo/node/snap-profile";
 import { StartError } from "./start-error";
 
 const PROGRAMS = [
@@ -100,7 +101,7 @@ function scriptOf(program: string): string {
 /** Where a browser may keep the profile that belongs into a folder: one from the snap store has no access to hidden ones. */
 export function profileFolder(program: string, folder: string, home: string = homedir()): string {
   const snap = snapOf(program);
-  return snap === null ? folder : join(home, "snap", snap, "common", folder);
+  return snap === null ? folder : join(home, "snap", snap, PROFILE_IN_SNAP, folder);
 }
 
 function onPath(name: string, env: NodeJS.ProcessEnv): string | undefined {

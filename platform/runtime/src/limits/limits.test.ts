@@ -302,7 +302,8 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
       // What others were told, also those who work in the same place.
       ...[`.claude/projects/${work.replace(/\W/g, "-")}/a.jsonl`, ".copilot/session-state/a/events.jsonl"],
     ];
-    for (const file of installed) {
+    const ofPage = "snap/chromium/common/mivo/original";
+    for (const file of [...installed, ofPage]) {
       mkdirSync(dirname(join(home, file)), { recursive: true });
       writeFileSync(join(home, file), "");
     }
@@ -340,7 +341,10 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
       ...["at-spi", "ibus"].map((name) => `${home}/.cache/${name}/bus`),
     ];
     const tries = [...may, ...mayNot].map((path) => `echo written >> ${path}`);
-    writeFileSync(join(work, "try.sh"), [...tries, `ls ${own} ${own}/attachments`].join("\n"));
+    writeFileSync(
+      join(work, "try.sh"),
+      [...tries, `ls ${own} ${own}/attachments ${home}/${dirname(ofPage)}`].join("\n"),
+    );
     const said = JSON.stringify(
       (await chat.say("run sh try.sh", "allow")).filter(({ type }) => type === "tool_result"),
     );
