@@ -100,6 +100,7 @@ function bridgeMembers(host: BridgeHost): MivoBridge {
     reconnect: ask(channel.RECONNECT_CHANNEL),
     connectionProgress: ask(channel.CONNECTION_PROGRESS_CHANNEL),
     pickFolder: send(channel.PICK_FOLDER_CHANNEL),
+    droppedFolder: send(channel.DROPPED_FOLDER_CHANNEL),
     inspectFolder: send(channel.INSPECT_FOLDER_CHANNEL),
     networkFolder: send(channel.NETWORK_FOLDER_CHANNEL),
     pathForFile: host.pathForFile,

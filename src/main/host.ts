@@ -233,6 +233,8 @@ export interface HostPage extends HostEvents<PageEvents> {
   forgetHistory(): void;
   /** A picture of what the page shows. */
   capture(): Promise<HostImage>;
+  /** Whether the person has given the page the file or folder of that path: no script can drop one. */
+  hasBeenGiven(path: string): boolean;
 }
 
 export interface PageEvents {

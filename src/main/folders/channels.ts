@@ -16,7 +16,7 @@ interface FolderChannelsOptions {
   readonly database: Pick<AccountRecords, "networkFolder" | "openableFolders">;
   readonly picker: Picker;
   readonly shell: Pick<HostShell, "openPath">;
-  /** Lets the Runtime work in a folder that the person picked. */
+  /** Lets the Runtime work in a folder that the person picked or dropped. */
   readonly grantPickedFolder: (path: string) => Promise<NonNullable<FolderReply>>;
 }
 
@@ -38,6 +38,11 @@ export function wireFolderChannels(options: FolderChannelsOptions): void {
       const path = await picker.pickFolder(startPath);
       return path === null ? null : grantPickedFolder(path);
     },
+  });
+  registerChannel(channels, folderRequests.droppedFolder, {
+    refuse: refuse("main.folder.pick.request"),
+    handle: async (path, { page }): Promise<FolderReply> =>
+      page.hasBeenGiven(path) ? grantPickedFolder(path) : { ok: false, error: "invalid" },
   });
   registerChannel(channels, folderRequests.inspectFolder, {
     refuse: refuse("main.folder.inspect.request"),

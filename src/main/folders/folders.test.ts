@@ -132,6 +132,13 @@ describe("a picked folder", () => {
     expect([reported, reloads]).toEqual([sites, 0]);
   });
 
+  it("may have been dropped, which a script cannot say", async () => {
+    for (const name of ["dropped", "named"]) await mkdir(join(home, name));
+    expect(await call("mivo:dropped-folder", join(home, "dropped"))).toMatchObject({ fileCount: 0 });
+    expect(await call("mivo:dropped-folder", join(home, "named"))).toEqual({ ok: false, error: "invalid" });
+    expect(toolCalls).toHaveLength(1);
+  });
+
   it("is none when the person closes the dialog", async () => {
     expect(await call("mivo:pick-folder")).toBe(null);
     expect(await call("mivo:pick-folder", "")).toEqual({ ok: false, error: "invalid" });

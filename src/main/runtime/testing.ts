@@ -13,7 +13,10 @@ export function testChannels() {
     removeHandler: (channel) => void handlers.delete(channel),
   };
   const call = async (channel: Channel, payload?: unknown, senderFrame = appFrame): Promise<unknown> =>
-    handlers.get(channel)?.({ senderFrame, sender: { id: 1 } as never }, payload);
+    handlers.get(channel)?.(
+      { senderFrame, sender: { id: 1, hasBeenGiven: (path: string) => path.endsWith("/dropped") } as never },
+      payload,
+    );
   return { channels, call };
 }
 

@@ -3,7 +3,7 @@ import { type DragEvent, useRef, useState } from "react";
 import { featureOff } from "../device/bridge";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
-import { inspectDroppedFolder, pickFolder } from "../runtime/folders";
+import { pickFolder, takeDroppedFolder } from "../runtime/folders";
 import { SkeletonLine } from "../ui/badge";
 import { Banner } from "../ui/banner";
 import { BaseButton, Button } from "../ui/button";
@@ -94,7 +94,7 @@ function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
   async function drop(event: DragEvent) {
     event.preventDefault();
     const [file] = event.dataTransfer.files;
-    take(file ? await inspectDroppedFolder(file) : { ok: false, error: "not_folder" });
+    take(file ? await takeDroppedFolder(file) : { ok: false, error: "not_folder" });
   }
   async function create() {
     if (isCreating || folder === undefined) return;

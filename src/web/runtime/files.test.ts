@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { chatsStore, projectsStore } from "../stores/records";
 import { readRuntimeFile, workspacePath } from "./agent-files";
 import { onFolderPicked } from "./folder-picked";
-import { classifyDroppedItem, inspectDroppedFolder, openFolder, pickDocuments, pickFolder } from "./folders";
+import { classifyDroppedItem, openFolder, pickDocuments, pickFolder, takeDroppedFolder } from "./folders";
 
 const report = vi.fn();
 beforeEach(() => {
@@ -104,7 +104,8 @@ describe("folders", () => {
   });
 
   it("tell dropped files from dropped folders", async () => {
-    const inspect = (reply: unknown) => bridge({ inspectFolder: async () => reply });
+    const inspect = (reply: unknown) =>
+      bridge({ inspectFolder: async () => reply, droppedFolder: async () => reply });
     const notFolder = inspect({ ok: false, error: "not_folder" });
     expect(await classifyDroppedItem(file, inspect({ path: "/b", fileCount: 0 }))).toEqual({
       ok: true,
@@ -112,7 +113,7 @@ describe("folders", () => {
       path: "/b",
     });
     expect(await classifyDroppedItem(file, notFolder)).toEqual({ ok: true, kind: "file", path: "/a" });
-    expect(await inspectDroppedFolder(file, notFolder)).toEqual({ ok: false, error: "not_folder" });
+    expect(await takeDroppedFolder(file, notFolder)).toEqual({ ok: false, error: "not_folder" });
     const noPath = bridge({ inspectFolder: fails, pathForFile: () => "" });
     expect(await classifyDroppedItem(file, noPath)).toEqual({ ok: false });
   });

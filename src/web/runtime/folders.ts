@@ -46,18 +46,20 @@ export async function pickFolder(
   }
 }
 
-/** What the person dropped, if it is a folder. */
-export async function inspectDroppedFolder(
+/** What the person dropped, if it is a folder; it is as good as picked. */
+export async function takeDroppedFolder(
   file: File,
   source?: MivoBridge | null,
 ): Promise<Extract<PickedFolder, { readonly path: string }> | FolderRefusal | Unavailable> {
   const bridge = bridgeOf(source);
-  if (!bridge?.pathForFile || !bridge.inspectFolder) return UNAVAILABLE;
+  if (!bridge?.pathForFile || !bridge.droppedFolder) return UNAVAILABLE;
   try {
     const path = bridge.pathForFile(file);
     if (path === "") return { ok: false, error: "not_folder" };
-    const folder = normalizeFolderReply(await askBridge(bridge, folderRequests.inspectFolder, path));
-    return folder.ok && folder.path === null ? { ok: false, error: "invalid" } : folder;
+    const folder = normalizeFolderReply(await askBridge(bridge, folderRequests.droppedFolder, path));
+    if (folder.ok && folder.path === null) return { ok: false, error: "invalid" };
+    if (folder.ok) notifyFolderPicked();
+    return folder;
   } catch (error) {
     reportFailure(error, "data.inspect-drop");
     return INVALID;

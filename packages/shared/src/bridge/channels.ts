@@ -21,6 +21,7 @@ export const PROJECT_SECRETS_CHANNEL = "mivo:project-secrets";
 // Folders, files and terminal
 export const PICK_FOLDER_CHANNEL = "mivo:pick-folder";
 export const INSPECT_FOLDER_CHANNEL = "mivo:inspect-folder";
+export const DROPPED_FOLDER_CHANNEL = "mivo:dropped-folder";
 export const NETWORK_FOLDER_CHANNEL = "mivo:network-folder";
 export const OPEN_FOLDER_CHANNEL = "mivo:open-folder";
 export const OPEN_LOCAL_PATH_CHANNEL = "mivo:open-local-path";
@@ -100,6 +101,7 @@ export const CHANNELS = {
   [PROJECT_SECRETS_CHANNEL]: { request: "projectSecrets" },
   [PICK_FOLDER_CHANNEL]: { request: "pickFolder" },
   [INSPECT_FOLDER_CHANNEL]: { request: "inspectFolder" },
+  [DROPPED_FOLDER_CHANNEL]: { request: "droppedFolder" },
   [NETWORK_FOLDER_CHANNEL]: { request: "networkFolder" },
   [OPEN_FOLDER_CHANNEL]: { request: "openFolder" },
   [OPEN_LOCAL_PATH_CHANNEL]: { request: "openLocalPath" },

@@ -60,6 +60,7 @@ export function createPage(browser: PageBrowser, parts: LastingParts): Page {
     goBack: () => shown.goBack(),
     forgetHistory: () => shown.forgetHistory(),
     capture: () => shown.capture(),
+    hasBeenGiven: (path) => shown.hasBeenGiven(path),
     frames: () => shown.frames(),
     requestAs: (senderFrame, channel, payload) =>
       parts.channels.dispatch({ senderFrame, sender: page }, channel, payload),

@@ -195,13 +195,17 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
     session.send("Input.dispatchKeyEvent", { type: "keyUp" }).catch(ignoreGone);
   };
 
-  const findDroppedPaths = (count: number) =>
-    Promise.all(
+  const given = new Set<string>();
+  const findDroppedPaths = async (count: number) => {
+    const paths = await Promise.all(
       Array.from({ length: count }, async (_, index) => {
         const objectId = await bridge.evaluate(`droppedFiles[${index}]`);
         return objectId ? (await session.send("DOM.getFileInfo", { objectId })).path : "";
       }),
     );
+    for (const path of paths) given.add(path);
+    return paths;
+  };
 
   const source = bridgeWorldScript(
     parts.bridgeScript,
@@ -268,6 +272,7 @@ export function showPage(browser: PageBrowser, parts: PageParts): ShownPage {
     },
     forgetHistory: history.forget,
     capture: async () => parts.toImage(await screenshot()),
+    hasBeenGiven: (path) => given.has(path),
     frames: frames.all,
     screenshot,
     async drop(files, x, y) {

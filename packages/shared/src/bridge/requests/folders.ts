@@ -14,6 +14,8 @@ import { defineRequests } from "./define";
 export const folderRequests = defineRequests({
   /** Takes the folder to begin at. */
   pickFolder: { payload: FolderPathSchema.optional(), reply: FolderReplySchema },
+  /** Counts as picked when the person has dropped the folder on the page. */
+  droppedFolder: { payload: FolderPathSchema, reply: FolderReplySchema },
   inspectFolder: { payload: FolderPathSchema, reply: FolderReplySchema },
   /** Whether a folder lies on another computer. */
   networkFolder: { payload: FolderPathSchema, reply: z.boolean() },
