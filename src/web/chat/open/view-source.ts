@@ -7,7 +7,14 @@ import { useStoreSelector } from "../../hooks/use-store";
 import { shownChatTitle } from "../../stores/chat-title";
 import type { ContinuationHistory } from "../../stores/continuation-history";
 import { EMPTY_LOG, type EventLog } from "../../stores/event-log";
-import { chatsStore, coworkersStore, getProjects, projectsStore, useChatValue } from "../../stores/records";
+import {
+  chatsStore,
+  coworkersStore,
+  getProjects,
+  projectsStore,
+  type RecordRow,
+  useChatValue,
+} from "../../stores/records";
 import type { OutgoingEntry } from "../../stores/send-queue";
 import { useSessionLogs } from "../../stores/session-events";
 import { useHistory } from "../../stores/session-history";
@@ -25,7 +32,7 @@ export interface ChatViewSource {
   readonly project: string;
   /** The AI app of the active session; empty until it is known. */
   readonly harness: string;
-  /** Nobody can write here: it was put away, or its coworker was removed. */
+  /** Nobody can write here: it or its project was put away, or its coworker was removed. */
   readonly archived: boolean;
   /** Of the active session. */
   readonly status: SessionStatus | null;
@@ -184,7 +191,8 @@ export function useChatModel(
   );
   const projectName = useStoreSelector(projectsStore, (rows) => nameOf(rows, chat?.project_id));
   const isPutAway = useIsArchived(chatId);
-  const archived = useChatValue(chatId, isDeserted) || isPutAway;
+  const isProjectPutAway = useArchivedProject(chat?.project_id) !== null;
+  const archived = useChatValue(chatId, isDeserted) || isPutAway || isProjectPutAway;
   const [joinSegments] = useState(segmentJoiner);
   const { messages: outgoing, full } = queue;
   const source = useMemo(
@@ -214,6 +222,12 @@ const nameOf = (
   rows: readonly { readonly id: string; readonly value: { readonly name: string } }[],
   id: string | null | undefined,
 ): string | undefined => rows.find((row) => row.id === id)?.value.name;
+
+/** The project of that id, if nobody works there any more: in an archived one the Runtime takes no message. */
+export function useArchivedProject(id: string | null | undefined): RecordRow<"projects"> | null {
+  const project = useStoreSelector(projectsStore, (rows) => rows.find((row) => row.id === id));
+  return project?.value.archived ? project : null;
+}
 
 /** A chat is archived with the chat that it works for. */
 function useIsArchived(chatId: string): boolean {

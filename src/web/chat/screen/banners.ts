@@ -6,6 +6,7 @@ import { appLifecycle, tellPartial } from "../../runtime/lifecycle";
 import { useRelayWaitSeconds } from "../../runtime/relay-waits";
 import { useHarnesses } from "../../stores/harnesses";
 import { useDisabledModels } from "../../stores/models";
+import type { RecordRow } from "../../stores/records";
 import type { SendQueue } from "../../stores/send-queue";
 import { historyLoadFailure } from "../../stores/session-history";
 import { failureReportFields } from "../../stores/session-status";
@@ -28,7 +29,7 @@ import { syncConflictBanner, useSyncConflicts } from "../notices/sync-conflicts"
 import type { CommandRetry } from "../open/command-retry";
 import type { ChatHistoryState } from "../open/history-state";
 import { useOpenChat } from "../open/open-chat";
-import { isDeserted } from "../open/view-source";
+import { isDeserted, useArchivedProject } from "../open/view-source";
 import { usePanelOpeners } from "../panel/chat-panel";
 import type { TranscriptModel } from "../transcript/model/model";
 
@@ -100,25 +101,42 @@ const unsavedBanner = (text: I18n["text"]): BannerSpec => ({
   icon: "pencil",
 });
 
-/** Says that the chat is archived, with the way back. */
-function archivedBanner(text: I18n["text"], chatId: string): BannerSpec {
+/** Says what is archived, with the way back. */
+function archivedBanner(
+  text: I18n["text"],
+  target: "chat" | "project",
+  id: string,
+  label: "common.unarchive" | "newProject.restore",
+  told: Pick<BannerSpec, "title" | "detail">,
+): BannerSpec {
   const restore = async () => {
-    const { state } = await appLifecycle("chat", "restore", chatId);
-    if (state !== "done") tellPartial(chatId, () => void restore());
+    const { state } = await appLifecycle(target, "restore", id);
+    if (state !== "done") tellPartial(id, () => void restore());
   };
   return {
+    ...told,
     tone: "neutral",
-    title: text("chat.archived.title"),
-    detail: text("chat.archived.body"),
     icon: "archive",
     action: {
-      label: text("common.unarchive"),
-      track: "common.unarchive",
+      label: text(label),
+      track: label,
       variant: "secondary",
       onClick: () => void restore(),
     },
   };
 }
+
+const archivedChatBanner = (text: I18n["text"], chatId: string) =>
+  archivedBanner(text, "chat", chatId, "common.unarchive", {
+    title: text("chat.archived.title"),
+    detail: text("chat.archived.body"),
+  });
+
+const archivedProjectBanner = (text: I18n["text"], { id, value: { name: project } }: RecordRow<"projects">) =>
+  archivedBanner(text, "project", id, "newProject.restore", {
+    title: text("chat.archivedProject.title", { project }),
+    detail: text("chat.archivedProject.body"),
+  });
 
 const desertedBanner = (text: I18n["text"], agent: string): BannerSpec => ({
   tone: "neutral",
@@ -199,6 +217,7 @@ export function useChatBanners(): ChatBanners {
   );
   const unreadyLimits = useFirstMessageLimits(chatId, chat, agent);
   const unread = historyBanner(text, chatId, history);
+  const archivedProject = useArchivedProject(chat?.project_id);
   const heldByPerson = useHeldByPerson();
   const waitSeconds = useRelayWaitSeconds();
   const isTold = delivery.banner === "interrupted" && tellsOfRestart(open.model);
@@ -207,7 +226,12 @@ export function useChatBanners(): ChatBanners {
   // Nothing goes out from here: what went wrong before is over.
   if (archived) {
     if (chat && isDeserted(chat)) return { banner: unread, notice: desertedBanner(text, agent) };
-    return { banner: unread, notice: chat && !isTrainingChat(chat) ? archivedBanner(text, chatId) : null };
+    if (!chat || isTrainingChat(chat)) return { banner: unread, notice: null };
+    const archivedWith = chat.archived ? null : archivedProject;
+    return {
+      banner: unread,
+      notice: archivedWith ? archivedProjectBanner(text, archivedWith) : archivedChatBanner(text, chatId),
+    };
   }
   const { banner, notice: shown } = chooseBannerAndNotice(text, {
     chatId,

@@ -409,6 +409,8 @@ export const EN_CHAT_CONVERSATION = {
   "chat.archived.title": "This chat is archived",
   "chat.archived.body":
     "It’s hidden from the sidebar, but nothing is deleted. You can find it again in Activity.",
+  "chat.archivedProject.title": "The project {project} is archived",
+  "chat.archivedProject.body": "Nothing in it is deleted. Restore it to go on here.",
   "chat.tasksPanel.title": "What {agent} can do",
   "chat.agentGone": "{agent} is no longer in Mivo.",
   "chat.tasksPanel.tab": "{agent}’s tasks",

@@ -390,6 +390,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.archived.title": "Denne samtalen er arkivert",
   "chat.archived.body":
     "Den vises ikke i sidemenyen, men ingenting er slettet. Du finner den igjen i Aktivitet.",
+  "chat.archivedProject.title": "Prosjektet {project} er arkivert",
+  "chat.archivedProject.body": "Ingenting i det er slettet. Gjenopprett det for å fortsette her.",
   "chat.tasksPanel.title": "Dette kan {agent} gjøre",
   "chat.agentGone": "{agent} er ikke lenger i Mivo.",
   "chat.tasksPanel.tab": "Oppgavene til {agent}",

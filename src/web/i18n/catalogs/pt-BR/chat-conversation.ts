@@ -394,6 +394,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.archived.title": "Esta conversa está arquivada",
   "chat.archived.body":
     "Ela não aparece na barra lateral, mas nada foi excluído. Você a encontra em Atividade.",
+  "chat.archivedProject.title": "O projeto {project} está arquivado",
+  "chat.archivedProject.body": "Nada nele foi excluído. Restaure-o para continuar aqui.",
   "chat.tasksPanel.title": "O que {agent} sabe fazer",
   "chat.agentGone": "{agent} não está mais no Mivo.",
   "chat.tasksPanel.tab": "Tarefas de {agent}",
