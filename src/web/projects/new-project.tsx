@@ -154,16 +154,15 @@ function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
         onPointerEnter={() => setIsAiming(isSearching)}
         onPointerLeave={() => setIsAiming(false)}
       >
-        {(hasList || isLoading) && (
-          <Button
-            variant="secondary"
-            track={isLoading ? "newProject.choose" : "newProject.chooseAnother"}
-            className="mr-auto"
-            onClick={() => void pick()}
-          >
-            {text(isLoading ? "newProject.choose" : "newProject.chooseAnother")}
-          </Button>
-        )}
+        {/* Where it isn't needed it keeps its room. */}
+        <Button
+          variant="secondary"
+          track={hasList ? "newProject.chooseAnother" : "newProject.choose"}
+          className={`mr-auto ${hasList || isLoading ? "" : "invisible"}`}
+          onClick={() => void pick()}
+        >
+          {text(hasList ? "newProject.chooseAnother" : "newProject.choose")}
+        </Button>
         <Button variant="secondary" track="common.cancel" availableReadOnly onClick={onCancel}>
           {text("common.cancel")}
         </Button>
