@@ -172,7 +172,7 @@ it("keeps what the person and the teammates know of the project, whoever writes 
   await button("Remove").click();
   await note("Tea at four").waitFor({ state: "hidden" });
   // The keyboard goes on with another note.
-  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Edit this note");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("More actions");
   expect(await file()).toMatch(
     /^## Contacts\n\n- Ida has all pictures <!-- .* -->\n- Leo draws the map <!-- .* -->\n\nBy hand: \*no\* frames\n$/,
   );

@@ -17,6 +17,7 @@ import { Disclosure } from "../ui/disclosure";
 import { Field } from "../ui/field";
 import { focusableElements, focusElement } from "../ui/focus";
 import { Icon } from "../ui/icon";
+import { useListFocus } from "../ui/list-focus";
 import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { SourceText, useFileBytes } from "./file-text";
 import {
@@ -288,34 +289,36 @@ const NOTICE_FIELDS = [
 function PublishNotices({ notices, onChange }: PublishNoticesProps) {
   const { text } = useI18n();
   return (
-    <>
-      {notices.map((notice, index) => (
-        <div
-          // biome-ignore lint/suspicious/noArrayIndexKey: a notice that is being written has nothing but its place.
-          key={index}
-          className="flex flex-col gap-space-12 rounded-lg border border-subtle p-space-14"
-        >
-          {NOTICE_FIELDS.map(({ field, label }) => (
-            <Field
-              key={field}
-              kind="input"
-              label={text(label, { number: index + 1 })}
-              value={notice[field]}
-              onChange={(value) => onChange(notices.with(index, { ...notice, [field]: value }))}
-            />
-          ))}
-          <div className="flex">
-            <Button
-              variant="ghost"
-              size="sm"
-              track="marketplace.removeNotice"
-              onClick={() => onChange(notices.toSpliced(index, 1))}
-            >
-              {text("marketplace.removeNotice")}
-            </Button>
-          </div>
-        </div>
-      ))}
+    <div ref={useListFocus()} className="contents">
+      <ul className="flex flex-col gap-space-16 empty:hidden">
+        {notices.map((notice, index) => (
+          <li
+            // biome-ignore lint/suspicious/noArrayIndexKey: a notice that is being written has nothing but its place.
+            key={index}
+            className="flex flex-col gap-space-12 rounded-lg border border-subtle p-space-14"
+          >
+            {NOTICE_FIELDS.map(({ field, label }) => (
+              <Field
+                key={field}
+                kind="input"
+                label={text(label, { number: index + 1 })}
+                value={notice[field]}
+                onChange={(value) => onChange(notices.with(index, { ...notice, [field]: value }))}
+              />
+            ))}
+            <div className="flex">
+              <Button
+                variant="ghost"
+                size="sm"
+                track="marketplace.removeNotice"
+                onClick={() => onChange(notices.toSpliced(index, 1))}
+              >
+                {text("marketplace.removeNotice")}
+              </Button>
+            </div>
+          </li>
+        ))}
+      </ul>
       <div className="flex">
         <Button
           variant="secondary"
@@ -327,7 +330,7 @@ function PublishNotices({ notices, onChange }: PublishNoticesProps) {
           {text("marketplace.addNotice")}
         </Button>
       </div>
-    </>
+    </div>
   );
 }
 

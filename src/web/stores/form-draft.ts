@@ -34,9 +34,7 @@ export function formDraft<Value>(form: Form<Value>, about: string): FormDraft<Va
   return {
     get,
     set(next) {
-      const now = get();
-      const value = next instanceof Function ? next(now) : next;
-      if (structurallyEqual(value, now)) return;
+      const value = next instanceof Function ? next(get()) : next;
       const id = draftIdOf(form, about);
       if (structurallyEqual(value, form.start)) clearDraft(id);
       else setDraftText(id, JSON.stringify(value));

@@ -34,7 +34,7 @@ export function useListFocus(otherwise?: () => HTMLElement | null): RefCallback<
       if (control.isConnected) return focusElement(control);
       const left = entries();
       const near = [...left.slice(place), ...left.slice(0, place).toReversed()];
-      const next = firstControl(near, control.tagName);
+      const next = firstControl(near, control);
       if (!next && near.some((entry) => entry.querySelector(":disabled"))) return;
       focusElement(next ?? whereElse() ?? firstControl(partsAround(around)));
     };
@@ -56,14 +56,17 @@ export function useListFocus(otherwise?: () => HTMLElement | null): RefCallback<
   }, []);
 }
 
-/** The first control in the first of these that has any; one of the same kind where there is one. */
-function firstControl(places: Iterable<HTMLElement>, tagName?: string): HTMLElement | undefined {
+/** The first control in the first of these that has any; where there is one that is `like` the lost one, that. */
+function firstControl(places: Iterable<HTMLElement>, like?: HTMLElement): HTMLElement | undefined {
   for (const place of places) {
     const controls = focusableElements(place);
-    if (controls[0]) return controls.find((control) => control.tagName === tagName) ?? controls[0];
+    if (controls[0]) return controls.find((control) => like && isAlike(control, like)) ?? controls[0];
   }
   return undefined;
 }
+
+const isAlike = (one: HTMLElement, other: HTMLElement): boolean =>
+  one.tagName === other.tagName && one.ariaHasPopup === other.ariaHasPopup;
 
 function* partsAround(element: HTMLElement): Generator<HTMLElement> {
   for (let part: HTMLElement | null = element; part; part = part.parentElement) yield part;

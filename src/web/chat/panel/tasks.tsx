@@ -6,6 +6,7 @@ import { DuplicateTaskDialog } from "../../tasks/views/duplicate-tasks";
 import { TaskScheduleRow } from "../../tasks/views/schedule-row";
 import { TrainedTaskRow } from "../../tasks/views/task-rows";
 import { TeachButtons } from "../../tasks/views/teach-buttons";
+import { useListFocus } from "../../ui/list-focus";
 import type { ChatPanel } from "./chat-panel";
 import { useRunTaskHere } from "./run-task-here";
 
@@ -46,7 +47,10 @@ const TaskTiles = memo(function TaskTiles(props: TaskTilesProps) {
   const { coworkerId, agent, items, projectId, disabled, onRun } = props;
   const { text } = useI18n();
   return (
-    <div className="mx-auto flex max-w-measure flex-col gap-space-16 p-space-16 text-small">
+    <div
+      ref={useListFocus()}
+      className="mx-auto flex max-w-measure flex-col gap-space-16 p-space-16 text-small"
+    >
       <h2 className="font-semibold text-secondary">{text("chat.tasksPanel.title", { agent })}</h2>
       <DuplicateTaskDialog items={items} />
       {items.length === 0 ? (

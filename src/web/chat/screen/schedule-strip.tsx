@@ -1,6 +1,7 @@
 import { Suspense } from "react";
 import { chatSchedule } from "../../tasks/schedule-text";
 import { lazyComponent } from "../../ui/lazy-component";
+import { useListFocus } from "../../ui/list-focus";
 import { useOpenChat } from "../open/open-chat";
 import { useChatTasks } from "../panel/chat-panel";
 import { useRunTaskHere } from "../panel/run-task-here";
@@ -28,12 +29,16 @@ export function useScheduledRun(): ScheduledRun | null {
 export function ChatScheduleStrip() {
   const { chat, item, schedule } = useOpenSchedule();
   const { run, disabled } = useRunTaskHere();
-  if (!chat || !item || !schedule) return null;
   return (
-    <div className="shrink-0 border-subtle border-b px-space-32 py-space-6 phone:px-space-16">
-      <Suspense>
-        <TaskScheduleRow showNext item={item} place={chat.project_id} disabled={disabled} onRun={run} />
-      </Suspense>
+    <div
+      ref={useListFocus()}
+      className="shrink-0 border-subtle border-b px-space-32 py-space-6 empty:hidden phone:px-space-16"
+    >
+      {chat && item && schedule && (
+        <Suspense>
+          <TaskScheduleRow showNext item={item} place={chat.project_id} disabled={disabled} onRun={run} />
+        </Suspense>
+      )}
     </div>
   );
 }
