@@ -28,8 +28,15 @@ import { toastLimitChange } from "./toast";
 type Owner = Pick<HardLimit, "coworker_id" | "project_id">;
 
 /** The text of a limit while somebody writes it; null where nobody does. */
-const NEW_LIMIT: Form<string | null> = { name: "new-limit", schema: z.string(), start: null };
-const LIMIT: Form<string | null> = { ...NEW_LIMIT, name: "limit" };
+const LIMIT: Form<string | null> = { name: "limit", schema: z.string(), start: null };
+
+/** A second try must not make a second limit, so the id stays with the words. */
+const NewLimitSchema = z.object({ id: z.string(), written: z.string() });
+const NEW_LIMIT: Form<z.infer<typeof NewLimitSchema> | null> = {
+  name: "new-limit",
+  schema: NewLimitSchema,
+  start: null,
+};
 
 interface SectionProps {
   /** The name of the coworker or project. */
@@ -89,15 +96,6 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
   const list = useListFocus();
   const addButton = useRef<HTMLButtonElement>(null);
   useKeptFocus(isAdding, () => addButton.current);
-  // A second try must not make a second limit.
-  const newId = useRef<string | null>(null);
-  async function add(written: string): Promise<boolean> {
-    newId.current ??= crypto.randomUUID();
-    const limit = { ...owner, text: written, mode: limitModeFromText(written) };
-    const isAdded = (await addHardLimit(newId.current, limit)) === null;
-    if (isAdded) newId.current = null;
-    return isAdded;
-  }
   return (
     <section
       ref={list}
@@ -115,13 +113,21 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
             track="project.limits.add"
             ref={addButton}
             disabled={isAdding}
-            onClick={() => setAdded("")}
+            onClick={() => setAdded({ id: crypto.randomUUID(), written: "" })}
           >
             {text("project.limits.add")}
           </Button>
         )}
       </div>
-      {isAdding && <LimitEditor written={added} onWrite={setAdded} onSave={add} />}
+      {isAdding && (
+        <LimitEditor
+          written={added.written}
+          onWrite={(written) => setAdded(written === null ? null : { ...added, written })}
+          onSave={async (limit) =>
+            (await addHardLimit(added.id, { ...owner, text: limit, mode: limitModeFromText(limit) })) === null
+          }
+        />
+      )}
       {limits.length > 0 && fenceLack !== null && (
         <p className="text-pretty text-secondary text-small">
           {text(fenceLack === "missing" ? "limits.noFence" : "limits.refusedFence")}
