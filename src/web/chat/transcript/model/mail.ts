@@ -18,7 +18,7 @@ import { readSession, type Turn } from "./turns";
 // took place.
 
 /** A session of a coworker who can take part in the chat's work. */
-interface ChatParty {
+export interface ChatParty {
   readonly sessionId: string;
   readonly chatId: string;
   readonly coworkerId: string;
