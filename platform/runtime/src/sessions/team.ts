@@ -222,12 +222,13 @@ const REPORTED_WITHIN_MS = 10_000;
 const UNREPORTED = `
   SELECT id FROM sessions AS helper
   WHERE parent_session_id IS NOT NULL AND state IN ('done', 'failed')
-    AND last_event_at > (SELECT max(last_event_at) FROM sessions) - ${REPORTED_WITHIN_MS}
+    AND last_event_at > (SELECT at FROM events ORDER BY rowid DESC LIMIT 1) - ${REPORTED_WITHIN_MS}
     AND NOT EXISTS (
       SELECT 1 FROM messages JOIN send_keys ON send_keys.kind = 'send' AND 'msg_' || key = messages.id
       WHERE from_session = helper.id AND messages.kind = 'result' AND at >= (
-        SELECT max(at) FROM events WHERE session_id = helper.id
-          AND type IN ('done', 'error', 'login_required', 'rate_limited')))`;
+        SELECT at FROM events WHERE session_id = helper.id
+          AND type IN ('done', 'error', 'login_required', 'rate_limited')
+        ORDER BY seq DESC LIMIT 1))`;
 
 /** Tells each session what its helpers have found out, or why they could not. */
 export function reportHelpers(context: RuntimeContext): void {
