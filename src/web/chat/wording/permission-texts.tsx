@@ -34,7 +34,15 @@ export function PermissionLimitNote({
   const limit = useHardLimits().find(({ id }) => id === asked.limitId);
   return (
     <>
-      {limit && <p className={NOTE}>{text("chat.permission.limit", { limit: limit.value.text })}</p>}
+      {limit && (
+        <p className={NOTE}>
+          {text(
+            // What surely breaks one that always holds is refused, and not asked about.
+            limit.value.mode === "enforced" ? "chat.permission.mayBreak" : "chat.permission.limit",
+            { limit: limit.value.text },
+          )}
+        </p>
+      )}
       {coversTurn(asked) && <p className={NOTE}>{text("chat.permission.coversTurn", { agent })}</p>}
     </>
   );

@@ -226,6 +226,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.mcp.object":
     "{item, select, thread {a {service} thread} message {a {service} message} email {an email in {service}} draft {a {service} draft} event {a {service} event} file {a {service} file} document {a {service} document} other {something in {service}}}",
   "chat.permission.limit": "Limit: {limit}",
+  "chat.permission.mayBreak": "May break: {limit}",
   "chat.permission.coversTurn":
     "If you approve, {agent} can go on using your screen until this answer is done.",
   "chat.permission.groupLabel": "Approval needed",

@@ -216,6 +216,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.mcp.object":
     "{item, select, thread {en tråd i {service}} message {en melding i {service}} email {en e-post i {service}} draft {et utkast i {service}} event {en hendelse i {service}} file {en fil i {service}} document {et dokument i {service}} other {noe i {service}}}",
   "chat.permission.limit": "Grense: {limit}",
+  "chat.permission.mayBreak": "Kan bryte: {limit}",
   "chat.permission.coversTurn":
     "Hvis du godkjenner, kan {agent} fortsette å bruke skjermen din til dette svaret er ferdig.",
   "chat.permission.groupLabel": "Godkjenning kreves",

@@ -219,6 +219,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.mcp.object":
     "{item, select, thread {uma conversa do {service}} message {uma mensagem do {service}} email {um e-mail do {service}} draft {um rascunho do {service}} event {um evento do {service}} file {um arquivo do {service}} document {um documento do {service}} other {algo no {service}}}",
   "chat.permission.limit": "Limite: {limit}",
+  "chat.permission.mayBreak": "Pode violar: {limit}",
   "chat.permission.coversTurn":
     "Se você aprovar, {agent} pode continuar usando sua tela até terminar esta resposta.",
   "chat.permission.groupLabel": "Aprovação necessária",
