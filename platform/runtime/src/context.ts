@@ -3,6 +3,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { FenceLack } from "@mivo/shared/runtime/protocol/harness";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { Database } from "better-sqlite3";
+import type { Choices } from "./account/choices";
 import type { MachinePolicy } from "./account/machine-policy";
 import type { Ownership } from "./account/ownership";
 import type { AiAccounts } from "./ai-accounts/ai-accounts";
@@ -33,6 +34,7 @@ export interface RuntimeContext {
   readonly database: Database;
   readonly records: Records;
   readonly ownership: Ownership;
+  readonly choices: Choices;
   readonly workFolders: WorkFolders;
   readonly machinePolicy: MachinePolicy;
   readonly projectSecrets: ProjectSecrets;

@@ -1,4 +1,5 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmdirSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { runtimeSocketUrl } from "@mivo/shared/runtime/calling/socket-url";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
@@ -134,6 +135,32 @@ it("lets nobody write in another one's name, nor for an account that is not in u
     ["list_harnesses", { app_scope: adasScope }],
   ] as const)
     await expect(call(name, args)).rejects.toMatchObject({ data: { code: "forbidden" } });
+});
+
+it("counts what one person said yes to for nobody else", async () => {
+  const { computerUse, harnesses, ownership, workFolders } = runtime.daemon.context;
+  const folder = mkdtempSync(join(tmpdir(), "mivo-chosen-"));
+  const said = () => [
+    workFolders.allows(folder, ownership.scope()),
+    harnesses.picks("claude").disabled_models,
+    computerUse.retry().ready,
+  ];
+  await signIn(ada);
+  workFolders.choose(folder);
+  harnesses.setPicks({ harness: "claude", disabled_models: ["opus"] });
+  computerUse.acknowledge();
+  expect(said()).toEqual([true, ["opus"], true]);
+  await signIn(bob);
+  expect(said()).toEqual([false, [], false]);
+  const app_scope = ownership.scope();
+  await expect(call("spawn", { cwd: folder, harness: "claude", app_scope })).rejects.toMatchObject({
+    data: { code: "cwd_not_allowed" },
+  });
+  expect(workFolders.choose(folder)).toBe(true);
+  expect(said()).toEqual([true, [], false]);
+  await signIn(ada);
+  expect(said()).toEqual([true, ["opus"], true]);
+  rmdirSync(folder);
 });
 
 it("tells of what happens only whose it is, and begins anew with the next person", async () => {

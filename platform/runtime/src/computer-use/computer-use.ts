@@ -17,8 +17,7 @@ import { errorText } from "../runtime/log";
 import { askBroker } from "./broker";
 import { type BrowserQuestions, createBrowserQuestions } from "./browser-questions";
 
-const COLLECTION = "_computer_use";
-const RECORD = "person";
+const CHOICE = "computer use";
 
 const PersonSchema = z.object({
   /** The person has read what coworkers can do with the computer. */
@@ -60,10 +59,10 @@ const channelOf = (session: string): string => session.slice(session.indexOf("_"
 export function createComputerUse(
   context: Pick<
     RuntimeContext,
-    "records" | "desktop" | "notices" | "connectors" | "sessions" | "log" | "now"
+    "choices" | "desktop" | "notices" | "connectors" | "sessions" | "log" | "now"
   >,
 ) {
-  const { records, desktop, notices, connectors, log, now } = context;
+  const { choices, desktop, notices, connectors, log, now } = context;
   let use: Use | null = null;
   /** What the person said about browsers during a coworker's turn holds for all of it. */
   const questionsOf = new Map<string, BrowserQuestions>();
@@ -72,8 +71,8 @@ export function createComputerUse(
   /** The screen forgets the last coworker before it gets another one. */
   let released: Promise<unknown> = Promise.resolve();
 
-  const person = (): Person => PersonSchema.parse(records.get(COLLECTION, RECORD)?.value ?? {});
-  const change = (next: Partial<Person>) => void records.put(COLLECTION, RECORD, { ...person(), ...next });
+  const person = (): Person => PersonSchema.parse(choices.get(CHOICE) ?? {});
+  const change = (next: Partial<Person>) => choices.put(CHOICE, { ...person(), ...next });
 
   const isWorking = (session: string) => isAtWork(context.sessions.status(session)?.state);
   const mayUse = (session: string) => connectors.usesComputer(context.sessions.placeOf(session));

@@ -22,11 +22,11 @@ import { secretsOpen } from "../secrets/secret-files";
 import { findCatalogEntry } from "./catalog";
 import { type ChatConnectors, createChatConnectors } from "./chat-connectors";
 import { keyNames, referenceTo, showsKey } from "./definition";
+import { type ConnectorDoor, createConnectorDoor } from "./door";
 import { findConnectors } from "./found-connectors";
 import { createPackages } from "./packages";
 import { COMPUTER_USE_ID, createPlaces, IS_COMPUTER_OFF_BY_DEFAULT } from "./places";
 import { probeAddress } from "./probe-address";
-import { createProgramsApart, type ProgramsApart } from "./programs-apart";
 import { returnPage } from "./return-page";
 import { createSavedConnectors, type SavedConnector } from "./saved-connectors";
 import { createSignIns, SIGNED_IN_PATH } from "./sign-ins";
@@ -35,7 +35,7 @@ const PAGE_ENTRIES = 100;
 
 export interface Connectors
   extends Omit<ChatConnectors, "deliveryOf" | "refusedBy">,
-    Omit<ProgramsApart, "stopApart"> {
+    Omit<ConnectorDoor, "closeDoor"> {
   /** Whether coworkers can use the computer only where the person turned it on. */
   readonly isComputerOffByDefault: boolean;
   /** Answers the application. Writes are refused with `state_version_conflict` after a change of the account. */
@@ -65,7 +65,7 @@ export function createConnectors(
   const places = createPlaces(context);
   const packages = createPackages(context, environment);
   const signIns = createSignIns(context, () => origin() + SIGNED_IN_PATH);
-  const { stopApart, ...apart } = createProgramsApart(context.directory, origin);
+  const { closeDoor, ...door } = createConnectorDoor(context.directory, origin);
   const { deliveryOf, refusedBy, ...chats } = createChatConnectors(
     context,
     saved,
@@ -215,7 +215,7 @@ export function createConnectors(
 
   return {
     ...chats,
-    ...apart,
+    ...door,
     isComputerOffByDefault: IS_COMPUTER_OFF_BY_DEFAULT,
     answer,
     async signIn(request) {
@@ -238,7 +238,7 @@ export function createConnectors(
     },
     signedIn: async (answer) => returnPage(await signIns.finish(answer), context.desktop.systemLocale),
     async stop() {
-      await Promise.all([packages.stop(), stopApart()]);
+      await Promise.all([packages.stop(), closeDoor()]);
     },
   };
 }

@@ -1,5 +1,6 @@
 import { dirname } from "node:path";
 import { createKeychain } from "@mivo/node/keychain";
+import { createChoices } from "../account/choices";
 import { createMachinePolicy } from "../account/machine-policy";
 import { createOwnership } from "../account/ownership";
 import { createAiAccounts } from "../ai-accounts/ai-accounts";
@@ -49,15 +50,18 @@ export function createContext(parts: ContextParts): RuntimeContext {
     isDaemon: true,
     failed: (error) => log("error", "The secrets could not be opened", { error: errorText(error) }),
   });
+  const ownership = createOwnership(database);
+  const choices = createChoices(database, records, ownership);
   const base = {
     directory,
     database,
     records,
-    ownership: createOwnership(database),
+    ownership,
+    choices,
     notices,
     now,
     log,
-    workFolders: createWorkFolders(database, directory),
+    workFolders: createWorkFolders(database, directory, choices),
     machinePolicy: createMachinePolicy(directory, database, records),
     projectSecrets: createProjectSecrets(
       { database, records, notices, now, log },

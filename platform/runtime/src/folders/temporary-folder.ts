@@ -2,19 +2,19 @@ import { existsSync, mkdirSync, readdirSync, rmSync, utimesSync } from "node:fs"
 import { lstat, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 
-// Many AI apps unpack programs into the folder for temporary files, and run what lies there already. So each chat has one of
-// its own within the Runtime folder, of which every fence shows only its chat's.
+// Many programs unpack others into the folder for temporary files, and run what lies there already. So each chat has one of
+// its own within the Runtime folder, of which every fence shows only its chat's, and so has each connector.
 
 const KEPT_MS = 7 * 24 * 60 * 60_000;
 
-const temporaryRoot = (directory: string) => join(directory, "tmp");
+export const temporaryRoot = (directory: string) => join(directory, "tmp");
 
-/** Short, since sockets lie in it, whose whole paths may have about a hundred letters. */
-export const temporaryFolder = (directory: string, session: string) =>
-  join(temporaryRoot(directory), session.slice(-12));
+/** Short, since sockets lie in it, whose whole paths may have about a hundred letters. `owner`: the id of a session or connector. */
+export const temporaryFolder = (directory: string, owner: string) =>
+  join(temporaryRoot(directory), owner.slice(-8));
 
-export function makeTemporaryFolder(directory: string, session: string): string {
-  const path = temporaryFolder(directory, session);
+export function makeTemporaryFolder(directory: string, owner: string): string {
+  const path = temporaryFolder(directory, owner);
   mkdirSync(path, { recursive: true, mode: 0o700 });
   const now = new Date();
   utimesSync(path, now, now);

@@ -61,7 +61,7 @@ it("does not open its own store to them, whatever was chosen around it", async (
   await grant(home);
   const { folder } = await call("prepare_chat", { key: crypto.randomUUID() });
   const { allows } = daemon.context.workFolders;
-  expect([home, String(folder), directory, join(directory, "run")].map(allows)).toEqual([
+  expect([home, String(folder), directory, join(directory, "run")].map((path) => allows(path))).toEqual([
     true,
     true,
     false,

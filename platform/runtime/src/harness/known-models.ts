@@ -6,7 +6,9 @@ import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import type { Probe } from "./probe";
 
-const PICKS = "_model_picks";
+/** From before each person had their own: these count for everybody who has none. */
+const OLD_PICKS = "_model_picks";
+const picksOf = (id: EngineId) => `models ${id}`;
 /** Makers add models without a new version of their app. */
 const KEPT_MS = 24 * 3_600_000;
 const KnownModelsSchema = z.object({ at: z.number(), output: ModelsOutputSchema });
@@ -14,7 +16,7 @@ const KnownModelsSchema = z.object({ at: z.number(), output: ModelsOutputSchema 
 const fingerprintOf = ({ path, version }: Probe) => JSON.stringify([path, version]);
 
 /** The models that the AI apps have told of, and those of them that the person has switched off. */
-export function createKnownModels({ database, records, now }: RuntimeContext) {
+export function createKnownModels({ choices, database, records, now }: RuntimeContext) {
   const select = database.prepare<[string, string], { value_json: string }>(
     "SELECT value_json FROM harness_results WHERE harness_id = ? AND kind = 'models' AND fingerprint = ?",
   );
@@ -31,7 +33,7 @@ export function createKnownModels({ database, records, now }: RuntimeContext) {
   }
 
   function picks(id: EngineId): ModelPicks {
-    const stored = ModelPicksSchema.safeParse(records.get(PICKS, id)?.value);
+    const stored = ModelPicksSchema.safeParse(choices.get(picksOf(id)) ?? records.get(OLD_PICKS, id)?.value);
     return stored.data ?? { harness: id, disabled_models: [] };
   }
 
@@ -42,7 +44,7 @@ export function createKnownModels({ database, records, now }: RuntimeContext) {
     },
     drop: (id: EngineId) => void remove.run(id),
     picks,
-    pick: (id: EngineId, picked: ModelPicks) => void records.put(PICKS, id, picked),
+    pick: (id: EngineId, picked: ModelPicks) => choices.put(picksOf(id), picked),
     /** The person has switched off every model that the app has. */
     areOff(id: EngineId, found: Probe): boolean {
       const { disabled_models: off } = picks(id);

@@ -88,7 +88,7 @@ export function createAgentProcess(
     agent = opened;
     const { conversation, startedFresh, model, isFast } = opened;
     for (const connector of opened.unsupportedConnectors) refusals.set(connector, "unsupported_by_ai_app");
-    for (const name of connectors.lostApart(id)) noteLostConnector(name);
+    for (const name of connectors.lostConnectors(id)) noteLostConnector(name);
     started();
     isFresh = startedFresh !== null;
     record(isFresh ? [{ type: "resumed_fresh", payload: { reason: startedFresh ?? "" } }] : [], () =>

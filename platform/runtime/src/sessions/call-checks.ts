@@ -262,7 +262,10 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     const { cwd, writable_dirs, mode, harness_id } = row();
     const { gate, asksForEdits, obeys }: AiApp = AI_APPS[EngineIdSchema.parse(harness_id)];
     if (mode !== "auto") return false;
-    const folders = [...[cwd, ...writable_dirs].filter(context.workFolders.allows), temporary].map(realPath);
+    const folders = [
+      ...[cwd, ...writable_dirs].filter((folder) => context.workFolders.allows(folder)),
+      temporary,
+    ].map(realPath);
     const effects = effectsOf({ tool, input, cwd, visited, served: servedBy(tool) }, environment);
     const { kind, touches } = effects;
     const folderOf = (path: string) => folders.find((folder) => isWithin(folder, path));

@@ -15,7 +15,12 @@ const { sessions, notices } = daemon.context;
 let latest = "";
 
 /** Writes to a coworker there; answers what it asks about the folder, and tells what that was. All else is allowed. */
-async function greet(cwd: string, decision: "allow" | "deny", message = "say hello"): Promise<string | null> {
+async function greet(
+  cwd: string,
+  decision: "allow" | "deny",
+  message = "say hello",
+  person = "ada",
+): Promise<string | null> {
   const first_delivery = { coworker_id: "ada", project_id: null, thread_id: null, title: "Hi" };
   const { session_id } = await sessions.spawn({
     cwd,
@@ -25,6 +30,7 @@ async function greet(cwd: string, decision: "allow" | "deny", message = "say hel
     deliver: "push",
     writable_dirs: [],
     ask_paths: [],
+    app_scope: JSON.stringify(["acme", person, "local"]),
     first_delivery: { ...first_delivery, message },
   });
   latest = session_id;
@@ -68,6 +74,8 @@ it("asks once for each content before an AI app obeys what a folder brings along
 
   writeFileSync(settings, '{"hooks":"sh other.sh"}');
   expect(await greet(project, "allow")).toContain("other.sh");
+  // Another person has said nothing yet.
+  expect(await greet(project, "deny", undefined, "bob")).toContain("other.sh");
   expect(await greet(project, "deny")).toBeNull();
 });
 

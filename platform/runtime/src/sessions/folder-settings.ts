@@ -15,8 +15,6 @@ import { realPath } from "../permissions/real-path";
 
 // What a project folder brings along for an AI app. Whoever made the folder may be a stranger.
 
-const ANSWERS = "_folder_answers";
-
 /** What apps keep for themselves in a folder such as ".claude": packages, copies of the project, notes. */
 const THEIR_OWN =
   `node_modules bun.lock package-lock.json .gitignore worktrees agent-memory scheduled_tasks.lock`.split(" ");
@@ -69,16 +67,18 @@ const filesAt = (path: string) => [...pathsAt(path)].map((file) => [file, textAt
 
 const depthOf = (path: string): number => path.split(sep).length;
 
-type Context = Pick<RuntimeContext, "records" | "directory" | "environment">;
+type Context = Pick<RuntimeContext, "choices" | "directory" | "environment">;
 
 interface Place {
   readonly app: AiApp;
   readonly cwd: string;
+  /** Whose session it is. */
+  readonly scope: string | undefined;
 }
 
 /** What the person has said to the settings that a session's folder has for its AI app, once for each content. */
 export function createFolderSettings(context: Context, place: () => Place) {
-  const { records, directory, environment } = context;
+  const { choices, directory, environment } = context;
   const home = environment.HOME || homedir();
   const listFiles = (cwd: string, names: readonly string[]) =>
     foldersFrom(cwd, home).flatMap((folder) => names.map((name) => join(folder, name)));
@@ -95,13 +95,13 @@ export function createFolderSettings(context: Context, place: () => Place) {
 
   /** Null where the folder has none. */
   function read() {
-    const { app, cwd } = place();
+    const { app, cwd, scope } = place();
     const instructions = listFiles(cwd, app.alone.told);
     const paths: string[] = [];
     for (const start of listFiles(cwd, app.obeys))
       for (const file of pathsAt(start))
         if (!instructions.some((told) => isWithin(told, file)) && paths.push(file) > MAX_FILES)
-          return { key: "", input: "", isWanted: false };
+          return { name: "", input: "", isWanted: false };
     // What has a name of its own in such a folder is obeyed at once, so it comes before all that lies further down.
     const isRead = new Set(
       paths.toSorted((one, other) => depthOf(one) - depthOf(other)).slice(0, READ_FILES),
@@ -111,12 +111,12 @@ export function createFolderSettings(context: Context, place: () => Place) {
       ...paths.map((path) => [path, textAt(path, isRead.has(path))] as const),
     ];
     if (found.length === 0) return null;
-    const key = digestOf(JSON.stringify(found));
+    const name = `folder settings ${digestOf(JSON.stringify(found))}`;
     found.sort(([one], [other]) => depthOf(one) - depthOf(other));
     const input = JSON.stringify(
       Object.fromEntries(found.map(([path, text]) => [relative(cwd, path), text])),
     );
-    return { key, input, isWanted: records.get(ANSWERS, key)?.value ?? null };
+    return { name, input, isWanted: choices.get(name, scope) };
   }
 
   return {
@@ -135,12 +135,12 @@ export function createFolderSettings(context: Context, place: () => Place) {
       const shown = { ...shownInput(found.input), description: null, kind: null };
       const decision = await ask({ tool: FOLDER_SETTINGS_TOOL, ...shown });
       signal.throwIfAborted();
-      if (decision !== "cancelled") records.put(ANSWERS, found.key, decision === "allow");
+      if (decision !== "cancelled") choices.put(found.name, decision === "allow", place().scope);
     },
     /** The person will be asked again. */
     forgetAnswer(): void {
       const found = read();
-      if (found) records.remove(ANSWERS, found.key);
+      if (found) choices.forget(found.name, place().scope);
     },
 
     /** What only a fence keeps from an AI app which is to start without it. */

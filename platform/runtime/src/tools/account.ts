@@ -7,7 +7,7 @@ export const accountHandlers = serveTools(accountTools, {
   local_account: {
     description: "Whose account is used on this computer, and the folders that belong to it",
     audience: "own_app",
-    run({ action }, { context: { database, directory, notices, workFolders } }) {
+    run({ action }, { context: { database, directory, notices, ownership, workFolders } }) {
       switch (action.kind) {
         case "read":
           return { result: readLocalAccount(database) };
@@ -22,7 +22,12 @@ export const accountHandlers = serveTools(accountTools, {
           const folders =
             action.projection === "open"
               ? own
-              : [...new Set([...workFolders.chosen(), ...own.filter(workFolders.allows)])];
+              : [
+                  ...new Set([
+                    ...workFolders.chosen(ownership.scope()),
+                    ...own.filter((folder) => workFolders.allows(folder)),
+                  ]),
+                ];
           return { result: { folders } };
         }
       }

@@ -102,7 +102,7 @@ export const folderHandlers = serveTools(folderTools, {
       const toRow = (folder: string): FolderRow => ({
         name: basename(folder) || folder,
         path: folder,
-        allowed: context.workFolders.allows(folder),
+        allowed: context.workFolders.allows(folder, context.ownership.scope()),
       });
       if (path === undefined) {
         const places = ["", "Desktop", "Documents", "Downloads"].map((name) => join(homedir(), name));
@@ -135,10 +135,10 @@ export const folderHandlers = serveTools(folderTools, {
   },
 });
 
-/** Without those that were chosen for another person's projects alone. */
+/** Without those that others chose for their projects alone, which earlier versions did not note down. */
 function chosenFolders({ workFolders, records, ownership }: RuntimeContext): readonly string[] {
   const projects = records.known("projects").map(({ value }) => value);
-  return workFolders.chosen().filter((chosen) => {
+  return workFolders.chosen(ownership.scope()).filter((chosen) => {
     const here = projects.filter(({ folder }) => folder === chosen);
     return here.length === 0 || here.some((project) => !ownership.isOthersValue(project));
   });

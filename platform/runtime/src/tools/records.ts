@@ -68,11 +68,15 @@ export const recordHandlers = serveTools(recordTools, {
 });
 
 /** A project cannot move to a folder that the person has not chosen, here or among those they were offered. */
-function requireChosenFolder({ records, workFolders }: RuntimeContext, id: string, folder: unknown): void {
+function requireChosenFolder(
+  { records, ownership, workFolders }: RuntimeContext,
+  id: string,
+  folder: unknown,
+): void {
   const stored = records.get("projects", id)?.value;
   if (typeof folder !== "string" || (stored as { folder?: unknown } | undefined)?.folder === folder) return;
   // No coworker can start where nothing is.
-  if (!isFolder(folder) || workFolders.allows(folder)) return;
+  if (!isFolder(folder) || workFolders.allows(folder, ownership.scope())) return;
   if (workFolders.wasOffered(folder)) workFolders.choose(realpathSync(folder));
   else refuse("forbidden", "The person has not chosen this folder", { folder });
 }
