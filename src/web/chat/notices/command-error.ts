@@ -174,13 +174,15 @@ interface CommandErrorContext {
   /** Opens the choice of the chat's model and AI app. */
   readonly onChooseModel?: (() => void) | undefined;
   readonly sessionId?: string | undefined;
+  /** Sends the message again that the command was about; without it the person does. */
+  readonly onSendAgain?: (() => void) | undefined;
 }
 
 /** The banner of a command that failed. */
 export function commandErrorBanner(
   text: Text,
   error: FailedCommand,
-  { agent, folder, phase = "continue", onChooseModel, sessionId }: CommandErrorContext,
+  { agent, folder, phase = "continue", onChooseModel, sessionId, onSendAgain }: CommandErrorContext,
 ): BannerSpec {
   const code = codeOf(error);
   const reason = reasonOf(error);
@@ -193,7 +195,7 @@ export function commandErrorBanner(
     return signedOutBanner(text, details.harness, agent);
   const project =
     typeof error !== "string" && isCwdMissing(error) && sessionId !== undefined && chatProject(sessionId);
-  if (project) return folderMissingBanner(text, agent, sessionId, project);
+  if (project) return folderMissingBanner(text, agent, sessionId, project, onSendAgain);
   if (code === "delivery_uncertain")
     return { tone: "neutral", title: text("chat.steering.uncertain"), icon: "clock" };
   const harness = details?.harness;

@@ -297,11 +297,12 @@ function OwedNote({ entry, items: { text, locked }, onTakeBack }: OwedNoteProps)
       />
     );
   const canAct = sent !== undefined && !locked;
+  const onSendAgain = canAct ? () => void sendMessage(chatId, sent) : undefined;
   return (
     <RefusedNote
       agent={agent}
-      reason={commandErrorBanner(text, refusal, { agent, sessionId: chatId })}
-      onSendAgain={canAct ? () => void sendMessage(chatId, sent) : undefined}
+      reason={commandErrorBanner(text, refusal, { agent, sessionId: chatId, onSendAgain })}
+      onSendAgain={onSendAgain}
       onEdit={canAct && isFromHere && onTakeBack ? () => onTakeBack(sent) : undefined}
     />
   );
