@@ -54,7 +54,7 @@ export async function probeApp(
   const speaker = findSpeaker(app, environment);
   const canSpeak = speaker !== null;
 
-  async function isSignedIn(path: string): Promise<boolean | null> {
+  async function askSignedIn(path: string): Promise<boolean | string | null> {
     if (app.signedIn === "works without") return true;
     if (app.signedIn !== "lets in") {
       const status = await run(path, app.signedIn);
@@ -71,16 +71,18 @@ export async function probeApp(
     );
   }
 
-  const [version, signedIn] = await Promise.all([run(path, ["--version"]), isSignedIn(path)]);
-  const isHealthy = version?.code === 0;
+  const [version, signedIn] = await Promise.all([run(path, ["--version"]), askSignedIn(path)]);
+  const answers = version?.code === 0;
+  const refusal = typeof signedIn === "string" ? signedIn : null;
+  const isHealthy = answers && refusal === null;
   return {
     path,
-    version: (isHealthy && /\d+\.\d+(?:[\w.+-]*\w)?/.exec(version.output)?.[0]) || null,
-    signedIn: isHealthy ? signedIn : null,
+    version: (answers && /\d+\.\d+(?:[\w.+-]*\w)?/.exec(version.output)?.[0]) || null,
+    signedIn: answers && typeof signedIn === "boolean" ? signedIn : null,
     canSpeak,
     isHealthy,
     isSilent: version === null,
-    diagnostic: canSpeak ? faultOf(app.command, version) : absenceOf(app),
+    diagnostic: canSpeak ? (faultOf(app.command, version) ?? refusal) : absenceOf(app),
   };
 }
 

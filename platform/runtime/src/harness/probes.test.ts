@@ -13,8 +13,8 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-const install = (words: string) =>
-  writeFileSync(join(folder, "opencode"), `#!/bin/sh\n${words}\n`, { mode: 0o755 });
+const install = (words: string, command = "opencode") =>
+  writeFileSync(join(folder, command), `#!/bin/sh\n${words}\n`, { mode: 0o755 });
 
 /** What one run of the Runtime knows. */
 function startRun() {
@@ -88,5 +88,20 @@ it("asks an app where no other user of the computer can leave settings, which it
   const { probes, end } = startRun();
   await probes.ask("opencode");
   expect(readFileSync(join(folder, "asked-in"), "utf8").trim()).toBe(join(folder, "runtime/looks"));
+  end();
+});
+
+it.each([
+  ["nobody is signed in to", -32000, { isHealthy: true, signedIn: false }],
+  ["is too old to work", -32603, { isHealthy: false, signedIn: null, version: "0.1.0", diagnostic: "No" }],
+])("knows an app that %s", async (_, code, found) => {
+  const refusal = `{"jsonrpc":"2.0","id":%s,"error":{"code":${code},"message":"No"}}`;
+  install(
+    `[ "$1" = --version ] && exec echo 0.1.0
+    read -r request; id=\${request##*'"id":'}; printf '${refusal}\\n' "\${id%%[,\\}]*}"; read -r end`,
+    "copilot",
+  );
+  const { probes, end } = startRun();
+  expect(await probes.ask("copilot")).toMatchObject(found);
   end();
 });

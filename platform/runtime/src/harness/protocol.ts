@@ -58,13 +58,16 @@ async function askOnce<Answer>(
   }
 }
 
-/** Whether an app lets the person begin a conversation, which it does not before they signed in; null: it did not say. */
+/**
+ * Whether an app lets the person begin a conversation, which it does not before they signed in. A text tells why it can't work
+ * at all, such as a version that is too old; null: it did not say.
+ */
 export async function letsIn(
   launch: LaunchCommand,
   cwd: string,
   timeoutMs: number,
   signal?: AbortSignal,
-): Promise<boolean | null> {
+): Promise<boolean | string | null> {
   const begin = async (agent: ClientContext) => {
     const { agentCapabilities } = await introduce(agent);
     const { sessionId } = await agent.request("session/new", { cwd, mcpServers: [] });
@@ -75,7 +78,8 @@ export async function letsIn(
     await askOnce(launch, cwd, timeoutMs, begin, signal);
     return true;
   } catch (error) {
-    return error instanceof RequestError && error.code === AUTH_REQUIRED ? false : null;
+    if (!(error instanceof RequestError)) return null;
+    return error.code === AUTH_REQUIRED ? false : error.message;
   }
 }
 

@@ -37,6 +37,8 @@ export interface EngineStatusRow extends AiApp {
   readonly users: readonly string[];
   /** Somebody's work has to wait until the person signs in again. */
   readonly signedOut: boolean;
+  /** It tells its version, and no more: it may be too old. */
+  readonly refusesWork?: boolean;
   // These three are there only where apps belong to accounts.
   /** It belongs to the signed-in account. */
   readonly added?: boolean;
@@ -81,6 +83,7 @@ export function engineRows(inputs: EngineRowInputs): readonly EngineStatusRow[] 
       waiting: action === "loggingIn" && obstacleOf(harness) === null,
       users,
       signedOut: status === "loggedOut" && (needsLogin || users.length > 0),
+      ...(harness?.health === "unhealthy" && harness.version !== null && { refusesWork: true }),
       ...(listed?.added !== undefined && {
         added: listed.added,
         reportedLoggedIn: listed.logged_in,

@@ -67,14 +67,16 @@ const SHORT_LINES = {
   notInstalled: "setup.chooseEngines.state.notInstalled",
 } as const satisfies Readonly<Partial<Record<EngineStatus, MessageKey>>>;
 
+const sharedLine = ({ status, refusesWork }: EngineStatusRow): MessageKey | undefined =>
+  status === "unchecked" && refusesWork ? "engines.detail.refusesWork" : SHARED_LINES[status];
+
 /** The line below the app's name while somebody chooses their apps. */
 export const engineStatusKey = (row: EngineStatusRow): MessageKey =>
-  SHARED_LINES[row.status] ??
-  (row.waiting ? waitingKey(row) : SHORT_LINES[row.status as keyof typeof SHORT_LINES]);
+  sharedLine(row) ?? (row.waiting ? waitingKey(row) : SHORT_LINES[row.status as keyof typeof SHORT_LINES]);
 
 /** The line that says more, for the settings. */
 export function engineDetailStatus(row: EngineStatusRow): MessageKey {
-  const shared = SHARED_LINES[row.status];
+  const shared = sharedLine(row);
   if (shared) return shared;
   if (row.waiting) return waitingKey(row);
   switch (row.status) {

@@ -73,6 +73,8 @@ export const EN_ENGINES = {
   "engines.detail.finishing": "Checking that the installation is ready.",
   "engines.detail.logIn": "Log in to use it. This opens your web browser.",
   "engines.detail.unchecked": "Couldn’t check {engine} just now. Check again.",
+  "engines.detail.refusesWork":
+    "Installed, but it can’t work just now. Update {engine} if you can, then check again.",
   "engines.detail.installing": "Mivo is installing it. This can take a minute.",
   "engines.detail.needsAccount": "You need an account with {engine}.",
   "engines.detail.multiProvider": "This AI app works with several AI providers.",

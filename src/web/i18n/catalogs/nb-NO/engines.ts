@@ -79,6 +79,8 @@ export const NB_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.detail.finishing": "Sjekker at installasjonen er klar.",
   "engines.detail.logIn": "Logg inn for å bruke den. Da åpnes nettleseren din.",
   "engines.detail.unchecked": "Kunne ikke sjekke {engine} akkurat nå. Sjekk igjen.",
+  "engines.detail.refusesWork":
+    "Installert, men virker ikke akkurat nå. Oppdater {engine} hvis du kan, og sjekk på nytt.",
   "engines.detail.installing": "Mivo installerer den. Det kan ta et minutt.",
   "engines.detail.needsAccount": "Du trenger en konto hos {engine}.",
   "engines.detail.multiProvider": "Denne KI-appen fungerer med flere KI-leverandører.",

@@ -79,6 +79,8 @@ export const PT_ENGINES: Translation<typeof EN_ENGINES> = {
   "engines.detail.finishing": "Verificando se a instalação está pronta.",
   "engines.detail.logIn": "Faça login para usá-lo. O navegador vai abrir.",
   "engines.detail.unchecked": "Não foi possível verificar o {engine} agora. Verifique de novo.",
+  "engines.detail.refusesWork":
+    "Instalado, mas não funciona agora. Atualize o {engine}, se puder, e verifique de novo.",
   "engines.detail.installing": "O Mivo está instalando o app. Isso pode levar um minuto.",
   "engines.detail.needsAccount": "Você precisa de uma conta em {engine}.",
   "engines.detail.multiProvider": "Este app de IA funciona com vários provedores de IA.",
