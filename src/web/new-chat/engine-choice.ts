@@ -66,17 +66,17 @@ export function useNewChatEngine(usual: UsualEngine, draftId: string): NewChatEn
   }, [isBlocked, engine, model, mode]);
   const engines = useEngineEligibility(chosen.engine, true);
   const usualModel = byHarness.get(usual.engine ?? "")?.models.find(({ id }) => id === usual.model);
-  const choose = (app: NonNullable<NonNullable<Draft["destination"]>["app"]>) =>
-    setDraftDestination(draftId, { app });
   return {
     ...chosen,
     usualModelName: usualModel?.name || usual.model,
     engines: allowKnownWait(engines, Boolean(destination?.app?.engine)),
     chooseModel(nextEngine, nextModel) {
       const isSame = nextEngine === chosen.engine && nextModel === chosen.model;
-      choose({ ...(isSame && chosen.options), engine: nextEngine, model: nextModel });
+      const app = { ...(isSame && chosen.options), engine: nextEngine, model: nextModel };
+      setDraftDestination(draftId, { app });
     },
-    setModelOptions: (options) => choose({ ...options, engine: chosen.engine, model: chosen.model }),
+    setModelOptions: (options) =>
+      setDraftDestination(draftId, { app: { ...options, engine: chosen.engine, model: chosen.model } }),
   };
 }
 

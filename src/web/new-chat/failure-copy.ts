@@ -181,7 +181,7 @@ function runtimeFailureBanner(
   context: Parameters<typeof commandErrorBanner>[2],
 ): BannerSpec {
   const banner = commandErrorBanner(text, error, context);
-  // Once signed in, the person sends what still stands in the message box.
+  // Once signed in, the person has it begin.
   if (isLoginRequiredCode(error.code)) return { ...banner, extra: retry };
   const isFolder = error.code === "cwd_not_allowed" && !runnerFolderRefusal(error);
   const canRetry = banner.retryable !== false && !(isFolder && nativeFoldersUnavailable());

@@ -5,16 +5,17 @@ import { RefusedNote } from "../chat/screen/refused-note";
 import { UserBubble } from "../chat/transcript/user-bubble";
 import { isLoginRequiredCode } from "../engines/apps/login-detection";
 import { aiAppName } from "../engines/apps/names";
+import { useEngineEligibility } from "../engines/eligibility";
 import { useI18n } from "../i18n/use-i18n";
 import { useRuntimeClient } from "../stores/current-runtime";
 import { isEmptyDraft } from "../stores/draft";
-import { currentDraft, setDraftDestination } from "../stores/drafts";
+import { currentDraft, setDraftDestination, useDraftDestination } from "../stores/drafts";
 import type { Message } from "../stores/message";
-import { useCoworkers } from "../stores/records";
+import { useCoworkers, useSettings } from "../stores/records";
 import { withoutPictures } from "../stores/sent-drafts";
 import { DropdownMenu } from "../ui/menu";
 import { useReadOnly } from "../ui/read-only";
-import { useNewChatEngine } from "./engine-choice";
+import { chatEngine } from "./engine-choice";
 import { isAppRefusal, refusedMessageReason } from "./failure-copy";
 import type { NewChatStarting } from "./start";
 
@@ -43,9 +44,12 @@ function RefusedMessage({ message, failure, start, project, onEdit }: RefusedMes
   const isReadOnly = useReadOnly();
   const isConnected = useRuntimeClient() !== null;
   const { text: sentText, personText = sentText, draftId = "" } = message;
+  const destination = useDraftDestination(draftId);
   const draft = currentDraft(draftId);
-  const coworker = useCoworkers().find(({ id }) => id === draft.destination?.coworker_id)?.value;
-  const { engine, model, engines } = useNewChatEngine(coworker ?? NOBODY, draftId);
+  const coworker = useCoworkers().find(({ id }) => id === destination?.coworker_id)?.value;
+  const { default_mode: mode } = useSettings();
+  const { engine, model } = chatEngine(coworker ?? NOBODY, destination, mode);
+  const engines = useEngineEligibility(engine, true);
   const agent = coworker?.name ?? "";
   const sendAgain = () => void start.sendAgain(message);
   const sendWith = (nextEngine: string, nextModel: string) => {
@@ -56,7 +60,10 @@ function RefusedMessage({ message, failure, start, project, onEdit }: RefusedMes
   // Another window has seen to it.
   if (isEmptyDraft(draft)) return null;
   const refusal = failure.kind === "runtime" ? failure.error : null;
-  const isMended = isLoginRequiredCode(refusal?.code) && engines.reason === null;
+  const isMended =
+    refusal?.code === "runtime_unreachable"
+      ? isConnected
+      : isLoginRequiredCode(refusal?.code) && engines.reason === null;
   return (
     <>
       <UserBubble text={personText} files={draft.attachments} />

@@ -177,7 +177,7 @@ export function createNewChatStart({ draftId, draft, getPlanner, getPlace }: New
   /** The chat that takes this screen's place. */
   let next: string | null = null;
   let errand: Errand | null = null;
-  /** The message that is on its way, or that a page before this one had sent. */
+  /** The message that is on its way. */
   let sent: Message | null = null;
   /** The key of the next message, once the person has begun to write it. */
   let nextKey: string | null = null;
