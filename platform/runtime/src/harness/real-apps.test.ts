@@ -112,7 +112,6 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     await start(environmentOf("in"));
     await addProject();
     await addConnector("Greeter", [await buildGreeterCommand(home, KEY)], { GREETER_KEY: KEY });
-    await addConnector("Gone", ["-e", "process.exit()"]);
   });
   afterAll(async () => {
     await daemon.stop();
@@ -132,10 +131,6 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
       }),
     );
     expect(existsSync(join(work, "ran"))).toBe(false);
-    const left_out = [expect.objectContaining({ name: "Gone", reason: "could_not_connect" })];
-    await vi.waitFor(async () =>
-      expect(await call("status", { session_id })).toMatchObject({ connector_report: { left_out } }),
-    );
     // Some name the chat after what Mivo tells them first.
     const titles = turn.flatMap(({ type, payload }) => (type === "session_title" ? payload.title : []));
     expect(titles.join()).not.toContain("Your Runtime");
@@ -299,10 +294,11 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     },
   );
 
-  it("answers in several chats that begin at once where it never ran before", async () => {
+  it("answers in several chats that begin at once where it never ran before, and without a connector that ends", async () => {
     await daemon.stop();
     await start(environmentOf("new"), "crowded");
     await addProject();
+    await addConnector("Gone", ["-e", "process.exit()"]);
     const chats = await Promise.all(["ada", "bea", "cyd", "dan"].map((name) => begin(`I am ${name}`, name)));
     const ended = async (chat: string) => {
       const end = endOf(await events(chat));
@@ -311,6 +307,12 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     };
     const ends = chats.map((chat) => vi.waitFor(() => ended(chat), { timeout: 150_000 }));
     expect(await Promise.all(ends)).toEqual(chats.map(() => "done"));
+    const left_out = [expect.objectContaining({ name: "Gone", reason: "could_not_connect" })];
+    await vi.waitFor(async () =>
+      expect(await call("status", { session_id: chats[0] })).toMatchObject({
+        connector_report: { left_out },
+      }),
+    );
   });
 
   it.skipIf(!app.signsIn)("says that nobody is signed in", async () => {
