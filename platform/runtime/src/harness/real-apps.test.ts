@@ -294,9 +294,14 @@ describe.each(TRIED_APPS)("the real %s", (id) => {
     },
   );
 
-  it("answers in several chats that begin at once where it never ran before, and without a connector that ends", async () => {
+  it("answers in several chats that begin at once in a home that has nothing of it yet, and without a connector that ends", async () => {
     await daemon.stop();
-    await start(environmentOf("new"), "crowded");
+    const HOME = join(home, "new");
+    mkdirSync(HOME);
+    // Nor has the person told it to keep its things elsewhere.
+    const isOwn = ([name]: [string, string]) => !/^(?:XDG_.*|CLAUDE_CONFIG_DIR|COPILOT_HOME)$/.test(name);
+    const environment = Object.fromEntries(Object.entries(environmentOf("new/app")).filter(isOwn));
+    await start({ ...environment, HOME }, "crowded");
     await addProject();
     await addConnector("Gone", ["-e", "process.exit()"]);
     const chats = await Promise.all(["ada", "bea", "cyd", "dan"].map((name) => begin(`I am ${name}`, name)));
