@@ -83,7 +83,7 @@ const RECORDS: ActivityRecords = {
   ],
   scheduledIds: new Set(["plan"]),
   gone: ["lost", "orphan"],
-  waiting: new Set(["plan"]),
+  waiting: new Set(["plan", "mine"]),
 };
 
 const ALL: ActivityFilters = { query: "", projectId: null, coworkerId: null, state: null, locale: "en" };
@@ -98,7 +98,11 @@ it.each<[name: string, filters: Partial<ActivityFilters>, lines: readonly string
   ["a project", { projectId: "site" }, ["# Site", "plan"]],
   ["the personal chats", { projectId: PERSONAL_GROUP_ID }, ["# Personal", "mine"]],
   ["a teammate", { coworkerId: "leo" }, ["# Site", "plan"]],
-  ["what waits for the person", { state: "needsYou" }, ["# Shop", "run", "# Site", "plan"]],
+  [
+    "what waits for the person",
+    { state: "needsYou" },
+    ["# Shop", "run", "# Site", "plan", "# Personal", "mine"],
+  ],
   ["what a restart stopped", { state: "paused" }, ["# Personal", "mine"]],
   ["the archive", { state: "archived" }, ["# Site", "old"]],
 ])("lists %s", (_, filters, expected) => {

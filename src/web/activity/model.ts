@@ -151,11 +151,16 @@ interface ActivityBadge {
 const ARCHIVED_BADGE: ActivityBadge = { state: "archived", key: "status.archived", tone: "neutral" };
 
 function badgeOf({ session, waits }: Pick<ActivityRow, "session" | "waits">): ActivityBadge | null {
-  if (waits) return SESSION_STATUS_BADGES.needsYou;
-  return session && !session.unexplained
-    ? sessionStatusBadge(session.state, session.pending, session.lastError, session.unfinished)
-    : null;
+  const own =
+    session && !session.unexplained
+      ? sessionStatusBadge(session.state, session.pending, session.lastError, session.unfinished)
+      : null;
+  // That a coworker has stopped says more.
+  return waits && (own?.state === "done" || own?.state === "working") ? SESSION_STATUS_BADGES.needsYou : own;
 }
+
+const isIn = (row: ActivityRow, state: ActivityState): boolean =>
+  badgeOf(row)?.state === state || (state === "needsYou" && row.waits);
 
 export function matchesActivityFilters(
   row: ActivityRow,
@@ -166,7 +171,7 @@ export function matchesActivityFilters(
     chat.title.toLocaleLowerCase(locale).includes(query.trim().toLocaleLowerCase(locale)) &&
     (projectId === null || projectId === project.id) &&
     (coworkerId === null || coworkerId === coworker.id) &&
-    (state === null || state === "archived" || badgeOf(row)?.state === state)
+    (state === null || state === "archived" || isIn(row, state))
   );
 }
 
