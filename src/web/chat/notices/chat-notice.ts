@@ -1,23 +1,22 @@
-import type { BannerSpec } from "../../ui/banner-spec";
 import { type ChatNoticeInput, useEngineErrorCard, usePolicyCard, useSignedOutCard } from "./engine-cards";
 import type { LeftOutContext } from "./left-out";
+import type { ChatNotices } from "./order";
 import { useRateLimitNotice } from "./rate-limit";
-import { useSessionNotice } from "./session-notice";
+import { useSessionNotices } from "./session-notice";
 
-/** The one thing that the chat's AI app has to say about the last turn. */
-export function useChatNotice(
+/** What the chat's AI app has to say about the last turn. */
+export function useAppNotices(
   input: ChatNoticeInput & LeftOutContext,
   /** Opens the choice of AI apps, where there is another one. */
   chooseApp: (() => void) | null,
-): BannerSpec | null {
+) {
   const error = useEngineErrorCard(input);
-  const policy = usePolicyCard(input);
-  const signedOut = useSignedOutCard(input);
-  const limit = useRateLimitNotice(input, chooseApp);
-  const session = useSessionNotice(input);
-  if (error?.retryable === false) return error;
-  // What kept the last message from being sent matters more.
-  if (policy ?? signedOut) return policy ?? signedOut;
-  if (input.failure) return null;
-  return limit ?? error ?? session;
+  return {
+    refused: error?.retryable === false ? error : null,
+    policy: usePolicyCard(input),
+    signedOut: useSignedOutCard(input),
+    usageLimit: useRateLimitNotice(input, chooseApp),
+    engineError: error,
+    ...useSessionNotices(input),
+  } satisfies Partial<ChatNotices>;
 }

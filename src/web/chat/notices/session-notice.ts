@@ -8,6 +8,7 @@ import { type EventLog, logReducer } from "../../stores/event-log";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { resumeChat } from "../delivery/resume";
 import { type LeftOutContext, useLeftOutNotice } from "./left-out";
+import type { ChatNotices } from "./order";
 import { useUnsupportedDesktopNotice } from "./unsupported-desktop";
 
 const NEUTRAL = { tone: "neutral", icon: "info" } as const;
@@ -90,12 +91,13 @@ interface SessionNoticeInput extends LeftOutContext {
   readonly events: EventLog;
 }
 
-/** What the coworker has to do without, or what became of the conversation's beginning. */
-export function useSessionNotice(input: SessionNoticeInput): BannerSpec | null {
+/** What the coworker has to do without, and what became of the conversation's beginning. */
+export function useSessionNotices(input: SessionNoticeInput) {
   const { chatId, events, status } = input;
-  const desktop = useUnsupportedDesktopNotice(events);
-  const tools = useToolsNotice(chatId, events, status);
-  const leftOut = useLeftOutNotice(chatId, input);
-  const summary = useContextSummaryNotice(events, isAtWork(status?.state));
-  return desktop ?? tools ?? leftOut ?? summary;
+  return {
+    desktop: useUnsupportedDesktopNotice(events),
+    tools: useToolsNotice(chatId, events, status),
+    leftOut: useLeftOutNotice(chatId, input),
+    summary: useContextSummaryNotice(events, isAtWork(status?.state)),
+  } satisfies Partial<ChatNotices>;
 }

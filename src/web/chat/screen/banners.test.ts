@@ -12,25 +12,42 @@ const REFUSED: RuntimeErrorData = { code: "harness_error", message: "" };
 const UNREACHABLE: RuntimeErrorData = { code: "runtime_unreachable", message: "" };
 const POLICY: RuntimeErrorData = { code: "forbidden", message: "", details: { reason: "scratch_workspace" } };
 const SIGNED_OUT: RuntimeErrorData = { code: "login_required", message: "", details: { harness: "claude" } };
-const HISTORY: BannerSpec = { tone: "error", title: "history", icon: "triangle-alert" };
-const ENGINE: BannerSpec = { tone: "error", title: "engine", icon: "triangle-alert" };
+const SAID = { tone: "error", icon: "triangle-alert" } as const;
 const CONFLICT: BannerSpec = { tone: "neutral", title: "two versions", icon: "triangle-alert" };
 const again = () => {};
 const offer = (error: RuntimeErrorData) => ({ inFlight: false, retry: { error, again }, take: again });
+const NOTHING = {
+  move: null,
+  quota: null,
+  refused: null,
+  policy: null,
+  signedOut: null,
+  usageLimit: null,
+  engineError: null,
+  desktop: null,
+  tools: null,
+  leftOut: null,
+  summary: null,
+  history: null,
+  limits: null,
+};
 const IDLE = {
   chatId: "ses_chat",
   agent: "Ana",
   folder: undefined,
-  notice: null,
+  told: NOTHING,
   block: "none",
   queued: 0,
   recovered: null,
   failure: null,
   commands: { inFlight: false, retry: null, take: again },
   waitSeconds: null,
-  history: null,
+  withUpdate: (banner: BannerSpec | null) => banner,
   syncConflict: null,
 } as const;
+const told = (...kinds: readonly (keyof typeof NOTHING)[]) => ({
+  told: { ...NOTHING, ...Object.fromEntries(kinds.map((kind) => [kind, { ...SAID, title: kind }])) },
+});
 
 it.each([
   ["nothing to say", {}, null, null, false],
@@ -74,7 +91,13 @@ it.each([
     "chat.relayBusy.title",
     false,
   ],
-  ["what its AI app reports before the state", { notice: ENGINE, block: "stopped" }, null, "engine", false],
+  [
+    "what its AI app reports before the state",
+    { ...told("engineError"), block: "stopped" },
+    null,
+    "engineError",
+    false,
+  ],
   ["two versions of a file", { syncConflict: CONFLICT }, "two versions", null, false],
   [
     "two versions beside what went wrong",
@@ -83,8 +106,45 @@ it.each([
     "harness_error",
     false,
   ],
-  ["a failed history", { history: HISTORY }, null, "history", false],
-  ["a failure before a failed history", { history: HISTORY, failure: REFUSED }, null, "harness_error", false],
+  ["a failed history", told("history"), null, "history", false],
+  [
+    "a failure before a failed history",
+    { ...told("history"), failure: REFUSED },
+    null,
+    "harness_error",
+    false,
+  ],
+  [
+    "the chat's move before all else",
+    { ...told("move", "signedOut"), failure: REFUSED },
+    null,
+    "move",
+    false,
+  ],
+  ["a refusal before a missing sign-in", told("signedOut", "refused"), null, "refused", false],
+  [
+    "a missing sign-in before a failure",
+    { ...told("signedOut"), failure: REFUSED },
+    null,
+    "signedOut",
+    false,
+  ],
+  [
+    "a failure before what the last turn came to",
+    { ...told("usageLimit", "engineError", "tools"), failure: REFUSED },
+    null,
+    "harness_error",
+    false,
+  ],
+  ["a usage limit before an error", told("engineError", "usageLimit"), null, "usageLimit", false],
+  ["limits that are not ready last", told("limits", "summary"), null, "summary", false],
+  [
+    "what Mivo changed beside limits that are not ready",
+    { ...told("limits"), recovered: "mode" },
+    "chat.recovered.mode.title",
+    "limits",
+    false,
+  ],
 ] as const)("says %s in its place", (_, facts, banner, notice, canRetry) => {
   const shown = chooseBannerAndNotice((key) => key, { ...IDLE, ...facts });
   expect(shown.banner?.title ?? null).toBe(banner);
