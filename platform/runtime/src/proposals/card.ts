@@ -50,6 +50,24 @@ export const withStatus = (
   status: Entry["status"],
 ): Entry => ({ ...entry, status });
 
+/** Shows a card again that the person had left, for what came later: those of its proposals that they had seen are gone. */
+export function reopenCard(
+  records: Records,
+  key: ProposalGroupKey,
+  seen: readonly OnboardingProposal[],
+): void {
+  const remove = ({ proposal_id: id }: OnboardingProposal) => [
+    id,
+    (entry: Entry | undefined) =>
+      entry?.status === "applied" ? entry : withStatus({ id, ...entry }, "removed"),
+  ];
+  changeEntries(records, key.chat_id, Object.fromEntries(seen.map(remove)));
+  changeChat(records, key.chat_id, (chat) => ({
+    ...chat,
+    onboarding_dismissed: (chat.onboarding_dismissed ?? []).filter((card) => card !== cardKey(key)),
+  }));
+}
+
 /** The proposal and the tasks that are for nobody, or nowhere, without it. */
 export const withItsTasks = (chat: Chat, proposalId: string): readonly string[] => [
   proposalId,

@@ -182,3 +182,25 @@ it("keeps what the person has written of a teammate since a change was proposed"
   write({});
   expect(await approve()).toEqual({ state: "done" });
 });
+
+it("goes on showing what the person has not seen yet of a card that they leave", async () => {
+  const { key, proposal_ids: shown } = await propose("propose teammate Flora: Water the beds");
+  const { token } = daemon.context.coworkerEndpoint(key.session_id);
+  const coworker = await connectClient({ url: daemon.url, token });
+  const suggest = (name: string) => coworker.call("propose_teammate", { name, instructions: "Help" });
+  const open = () => {
+    const chat = chatOf(key.chat_id);
+    if (chat.onboarding_dismissed?.length) return [];
+    const all = (chat.onboarding_proposals ?? []).flatMap(({ proposals }) => proposals);
+    return all
+      .filter(({ proposal_id }) => chat.onboarding_apply?.[proposal_id]?.status !== "removed")
+      .map((proposal) => "name" in proposal && proposal.name);
+  };
+  await suggest("Basil");
+  await decide("dismiss", { ...key, proposal_ids: shown });
+  expect(open()).toEqual(["Basil"]);
+  await decide("dismiss", key);
+  expect(open()).toEqual([]);
+  await suggest("Rosa");
+  expect(open()).toEqual(["Rosa"]);
+});

@@ -4,6 +4,7 @@ import type { OnboardingProposal } from "@mivo/shared/records/onboarding-proposa
 import type {
   AppProposalsReply,
   ApproveRequest,
+  DismissRequest,
   ProposalGroupKey,
 } from "@mivo/shared/runtime/protocol/tools/proposals";
 import { untilAborted } from "@mivo/shared/values/until-aborted";
@@ -18,6 +19,7 @@ import {
   type Group,
   projectWithoutFolder,
   readChat,
+  reopenCard,
   withItsTasks,
   withStatus,
 } from "./card";
@@ -50,7 +52,7 @@ export interface Proposals {
   wait(key: ProposalGroupKey, signal: AbortSignal): Promise<AppProposalsReply>;
   back(key: ProposalGroupKey): AppProposalsReply;
   remove(key: ProposalGroupKey, proposal_id: string): AppProposalsReply;
-  dismiss(key: ProposalGroupKey): AppProposalsReply;
+  dismiss(request: DismissRequest): AppProposalsReply;
 }
 
 export function createProposals(context: RuntimeContext): Proposals {
@@ -248,13 +250,20 @@ export function createProposals(context: RuntimeContext): Proposals {
       return { state: "idle" };
     },
 
-    dismiss(key) {
+    dismiss({ proposal_ids: seen, ...key }) {
       requireRest(key);
-      findGroup(readChat(records, key.chat_id), key);
+      const { proposals } = findGroup(readChat(records, key.chat_id), key);
       changeChat(records, key.chat_id, (chat: Chat) => ({
         ...chat,
         onboarding_dismissed: [...new Set([...(chat.onboarding_dismissed ?? []), cardKey(key)])],
       }));
+      const isUnseen = ({ proposal_id }: OnboardingProposal) => seen?.includes(proposal_id) === false;
+      if (proposals.some(isUnseen))
+        reopenCard(
+          records,
+          key,
+          proposals.filter((each) => !isUnseen(each)),
+        );
       return { state: "idle" };
     },
   };

@@ -53,7 +53,12 @@ const isOk = (answer: { readonly ok: boolean } | null) => answer?.ok === true;
 
 export const PROPOSAL_SERVICES: ProposalServices = {
   apply: approveProposals,
-  dismiss: async (chatId, group) => isOk(await callAppProposals("dismiss", chatId, group, {})),
+  dismiss: async (chatId, group) =>
+    isOk(
+      await callAppProposals("dismiss", chatId, group, {
+        proposal_ids: group.proposals.map(({ proposal_id }) => proposal_id),
+      }),
+    ),
   remove: async (chatId, group, proposal_id) =>
     isOk(await callAppProposals("remove", chatId, group, { proposal_id })),
 };

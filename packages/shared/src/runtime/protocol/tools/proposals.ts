@@ -45,10 +45,19 @@ export const proposalTools = defineTools({
     wait: { input: () => z.object(group), output: reply },
     back: { input: () => z.object(group), output: reply },
     remove: { input: () => z.object({ ...group, proposal_id: IdSchema }), output: reply },
-    dismiss: { input: () => z.object(group), output: reply },
+    dismiss: {
+      input: () =>
+        z.object({
+          ...group,
+          /** What the person saw on the card; left out: all of it. */
+          proposal_ids: z.array(IdSchema).optional(),
+        }),
+      output: reply,
+    },
   },
 });
 
 export type ApproveRequest = ToolInput<typeof proposalTools.app_proposals.approve>;
+export type DismissRequest = ToolInput<typeof proposalTools.app_proposals.dismiss>;
 export type ProposalGroupKey = ToolInput<typeof proposalTools.app_proposals.wait>;
 export type AppProposalsReply = ToolAnswer<typeof proposalTools.app_proposals.wait>;
