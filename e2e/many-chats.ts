@@ -30,6 +30,7 @@ export function addManyChats(
   const records = createRecords(
     database,
     createNotices(() => {}),
+    () => {},
     Date.now,
   );
   const groupOf = database.prepare<[string], string>("SELECT group_id FROM sessions WHERE id = ?").pluck();

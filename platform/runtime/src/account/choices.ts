@@ -1,17 +1,18 @@
 import type { JsonValue } from "@mivo/shared/values/json";
 import type { Database } from "better-sqlite3";
-import type { Records } from "../records/records";
+import type { z } from "zod";
+import type { OwnCollection, Records } from "../records/records";
 import type { Ownership } from "./ownership";
 
-const collectionOf = (scope: string | undefined) => `_choices ${scope ?? ""}`;
+const collectionOf = (scope: string | undefined): OwnCollection => `_choices ${scope ?? ""}`;
 
 /**
  * What people answered and chose on this computer. Each has their own: a yes of one person counts for no other. Without a
  * scope it is about whoever uses the computer now, and what was said while nobody was signed in counts for everybody.
  */
 export interface Choices {
-  /** Null where the person has said nothing. */
-  get(name: string, scope?: string): JsonValue;
+  /** Null where the person has said nothing that this version can read. */
+  get<Value>(name: string, schema: z.ZodType<Value>, scope?: string): Value | null;
   put(name: string, value: JsonValue, scope?: string): void;
   forget(name: string, scope?: string): void;
   /** Whether anybody has said something. */
@@ -29,8 +30,10 @@ export function createChoices(
     )
     .pluck();
   return {
-    get: (name, scope = current()) =>
-      (records.get(collectionOf(scope), name) ?? records.get(collectionOf(undefined), name))?.value ?? null,
+    get(name, schema, scope = current()) {
+      const said = records.own(collectionOf(scope), name, schema);
+      return (said ?? records.own(collectionOf(undefined), name, schema))?.value ?? null;
+    },
     put: (name, value, scope = current()) => void records.put(collectionOf(scope), name, value),
     forget: (name, scope = current()) => void records.remove(collectionOf(scope), name),
     isKnown: (name) => find.get(name) !== undefined,

@@ -6,8 +6,8 @@ import type { RuntimeContext } from "../context";
 const COLLECTION = "_client_view";
 const ID = "last";
 
-const lastView = ({ records }: Pick<RuntimeContext, "records">): ClientViewCapability | undefined =>
-  ClientViewCapabilitySchema.safeParse(records.get(COLLECTION, ID)?.value).data;
+const lastView = ({ records }: Pick<RuntimeContext, "records">): ClientViewCapability | null =>
+  records.own(COLLECTION, ID, ClientViewCapabilitySchema)?.value ?? null;
 
 /** Keeps what the person's page says of itself with each message. */
 export function noteClientView(

@@ -71,7 +71,7 @@ export function createComputerUse(
   /** The screen forgets the last coworker before it gets another one. */
   let released: Promise<unknown> = Promise.resolve();
 
-  const person = (): Person => PersonSchema.parse(choices.get(CHOICE) ?? {});
+  const person = (): Person => choices.get(CHOICE, PersonSchema) ?? PersonSchema.parse({});
   const change = (next: Partial<Person>) => choices.put(CHOICE, { ...person(), ...next });
 
   const isWorking = (session: string) => isAtWork(context.sessions.status(session)?.state);

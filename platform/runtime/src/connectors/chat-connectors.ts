@@ -117,10 +117,7 @@ export function createChatConnectors(
     return `${id}@${version}${signIn && `+${signIn}`}`;
   }
 
-  const lastDelivery = (session: string) => {
-    const delivery = records.get(COLLECTION, session);
-    return (delivery && DeliverySchema.safeParse(delivery.value).data) ?? null;
-  };
+  const lastDelivery = (session: string) => records.own(COLLECTION, session, DeliverySchema)?.value ?? null;
 
   /** The program of a connector, or why it has none. */
   async function programOf(
@@ -210,7 +207,7 @@ export function createChatConnectors(
       addedByApp: readonly string[],
     ): void {
       const versions = versionsFor(wanted, usesComputer);
-      if (!chat || (versions.length + addedByApp.length === 0 && !records.get(COLLECTION, session))) return;
+      if (!chat || (versions.length + addedByApp.length === 0 && !lastDelivery(session))) return;
       const refused = wanted.flatMap(({ id, definition: { name } }) => {
         const reason = refusals.get(id);
         if (reason === "ai_app_refused") refusedBy.set(id, app);

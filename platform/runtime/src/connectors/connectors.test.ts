@@ -19,6 +19,7 @@ import type {
 } from "@mivo/shared/connectors/store";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { z } from "zod";
 import { startPrivateEndpoint } from "../../../../src/main/runtime/private-endpoint";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { connectClient, type TestClient } from "../daemon/testing";
@@ -294,5 +295,7 @@ it("seals a key that an earlier version has stored in clear text", async () => {
   const { entries } = await ask<{ entries: readonly ConnectorEntry[] }>("list");
   const args = ["-k", saved("CONNECTOR_KEY_1")];
   expect(entries.at(-1)).toMatchObject({ id: "mail", definition: { transport: { ...transport, args } } });
-  expect(JSON.stringify(records.get('_connectors ["o","u"]', "mail"))).not.toContain("8f3a9c2b7d6e");
+  expect(JSON.stringify(records.own('_connectors ["o","u"]', "mail", z.unknown()))).not.toContain(
+    "8f3a9c2b7d6e",
+  );
 });

@@ -91,7 +91,7 @@ export function createConnectors(
   }
 
   function list(owner: RecordOwner, after: string | undefined): ConnectorPage {
-    const entries = saved.list(owner, { limit: PAGE_ENTRIES, after }).map(entryOf);
+    const entries = saved.list(owner, after).slice(0, PAGE_ENTRIES).map(entryOf);
     const next_after = entries.length === PAGE_ENTRIES ? (entries.at(-1)?.id ?? null) : null;
     const built_ins = after === undefined ? builtIns() : [];
     return { entries, next_after, ...(built_ins.length > 0 && { built_ins }) };
@@ -121,7 +121,7 @@ export function createConnectors(
   async function bringIn(owner: RecordOwner, ids: readonly string[]): Promise<ConnectorImportResult> {
     await secretsOpen(context.directory);
     const servers = new Map((await findConnectors(persons)).map((server) => [server.found.id, server]));
-    const there = saved.list(owner, { limit: Number.MAX_SAFE_INTEGER });
+    const there = saved.list(owner);
     const results = ids.map((id): ConnectorImportResult["results"][number] => {
       const server = servers.get(id);
       if (!server) return { id, status: "missing" };

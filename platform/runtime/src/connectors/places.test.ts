@@ -28,6 +28,10 @@ it("tells each place in one way, and forbids nothing where a connector is off by
     expect(offByItself.placeOf(scope)).toEqual({ version: 3, ...saysNothing });
     expect(offByItself.set(scope, COMPUTER_USE_ID, true, 3)).toEqual({ version: 4, ...isOn });
     expect(offByItself.set(scope, COMPUTER_USE_ID, false, 4)).toEqual({ version: 5, ...saysNothing });
+
+    context.records.put("_connector_scopes", "coworker:ada", { off: "computer" });
+    expect(onByItself.placeOf(scope)).toEqual({ version: 6, enabled: [], off: [COMPUTER_USE_ID] });
+    expect(() => onByItself.set(scope, COMPUTER_USE_ID, true, 6)).toThrow("cannot read");
   } finally {
     await stop();
     rmSync(directory, { recursive: true, force: true, maxRetries: 10 });

@@ -4,7 +4,9 @@ import {
   ConnectorToggleSchema,
   connectorScopeKey,
 } from "@mivo/shared/connectors/store";
+import type { z } from "zod";
 import type { RuntimeContext } from "../context";
+import { requireReadable } from "../records/records";
 
 /** Computer use stands among the connectors, where it is switched on and off like them. */
 export const COMPUTER_USE_ID = "01940000-0000-7000-8000-0000000c0a01";
@@ -14,6 +16,8 @@ export const IS_COMPUTER_OFF_BY_DEFAULT = process.platform === "linux";
 
 const COLLECTION = "_connector_scopes";
 const PlaceSchema = ConnectorToggleSchema.pick({ enabled: true, off: true });
+/** What counts where it cannot be read what the person has said: they may have said no. */
+const UNREADABLE: z.infer<typeof PlaceSchema> = { off: [COMPUTER_USE_ID] };
 const KINDS: Readonly<Record<string, ConnectorScope["kind"]>> = {
   coworkers: "coworker",
   projects: "project",
@@ -36,9 +40,11 @@ export function createPlaces(
 
   const canBeOff = (connector: string) => connector === COMPUTER_USE_ID && !isComputerOffByDefault;
 
+  const storedOf = (scope: ConnectorScope) => records.own(COLLECTION, connectorScopeKey(scope), PlaceSchema);
+
   function placeOf(scope: ConnectorScope): Required<ConnectorToggle> {
-    const record = records.get(COLLECTION, connectorScopeKey(scope));
-    const { enabled = [], off: told = [] } = PlaceSchema.parse(record?.value ?? {});
+    const record = storedOf(scope);
+    const { enabled = [], off: told = [] } = record ? (record.value ?? UNREADABLE) : {};
     const off = told.filter(canBeOff);
     const byItself = [COMPUTER_USE_ID].filter((id) => canBeOff(id) && !off.includes(id));
     return { version: record?.version ?? 0, enabled: [...new Set([...enabled, ...byItself])], off };
@@ -46,13 +52,15 @@ export function createPlaces(
 
   return {
     placeOf,
-    /** Refuses with `record_version_conflict`. */
+    /** Refuses with `record_version_conflict`, and what cannot be read. */
     set(
       scope: ConnectorScope,
       connector: string,
       isOn: boolean,
       if_version: number,
     ): Required<ConnectorToggle> {
+      const stored = storedOf(scope);
+      if (stored) requireReadable(stored);
       const before = placeOf(scope);
       const enabled = before.enabled.filter((id) => id !== connector && !canBeOff(id));
       const off = before.off.filter((id) => id !== connector);

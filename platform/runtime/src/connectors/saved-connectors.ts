@@ -9,7 +9,7 @@ import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
-import type { StoredRecord } from "../records/records";
+import type { OwnCollection } from "../records/records";
 import { hasSecret, readSecret, removeSecret, writeSecret } from "../secrets/secret-files";
 import { separateSecrets } from "./definition";
 import type { FoundServer } from "./found-connectors";
@@ -45,19 +45,14 @@ export type SavedConnectors = ReturnType<typeof createSavedConnectors>;
 
 /** The connectors of each account. Their secrets lie in files of their own, sealed, and are only read to be used. */
 export function createSavedConnectors({ directory, records }: Pick<RuntimeContext, "directory" | "records">) {
-  const collectionOf = ({ organization_id, user_id }: RecordOwner) =>
+  const collectionOf = ({ organization_id, user_id }: RecordOwner): OwnCollection =>
     `_connectors ${JSON.stringify([organization_id, user_id])}`;
-  const read = ({ id, version, value }: StoredRecord): SavedConnector => ({
-    id,
-    version,
-    ...StoredSchema.parse(value),
-  });
   const referencesOf = ({ keys, address, found_as }: Stored) =>
     [...Object.values(keys), address, found_as].filter((reference) => reference !== null);
 
   function get(owner: RecordOwner, id: string): SavedConnector | null {
-    const record = records.get(collectionOf(owner), id);
-    return record && read(record);
+    const record = records.own(collectionOf(owner), id, StoredSchema);
+    return record?.value ? { id, version: record.version, ...record.value } : null;
   }
 
   /** Stores a connector. An address that is not shown stays as it was. */
@@ -113,16 +108,14 @@ export function createSavedConnectors({ directory, records }: Pick<RuntimeContex
   return {
     get,
     save,
-    /** In the order in which they were added. */
-    list: (owner: RecordOwner, page: { readonly limit: number; readonly after?: string | undefined }) =>
-      records
-        .list(collectionOf(owner), page)
-        .map(read)
-        .map((connector) => {
-          // An earlier version took it for no key.
-          const showsKey = Object.keys(separateSecrets(connector.definition).keys).length > 0;
-          return showsKey ? save(owner, connector.definition, { before: connector }) : connector;
-        }),
+    /** Those behind the one named `after`, in the order in which they were added. */
+    list: (owner: RecordOwner, after?: string): readonly SavedConnector[] =>
+      Array.from(records.allOwn(collectionOf(owner), StoredSchema, after), ({ id, version, value }) => {
+        const connector = { id, version, ...value };
+        // An earlier version took it for no key.
+        const showsKey = Object.keys(separateSecrets(connector.definition).keys).length > 0;
+        return showsKey ? save(owner, connector.definition, { before: connector }) : connector;
+      }),
     remove(owner: RecordOwner, connector: SavedConnector, if_version: number): void {
       records.remove(collectionOf(owner), connector.id, { if_version });
       for (const reference of referencesOf(connector)) removeSecret(directory, reference);

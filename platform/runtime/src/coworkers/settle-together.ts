@@ -17,8 +17,8 @@ const ANSWERS = "_thread_actions";
 /** Settles what the person chose to settle together. One thing that fails keeps none of the others. */
 export function settleTogether(context: Context, action: NeedsThreadAction): NeedsThreadActionResult {
   const { thread_id, items, key } = action;
-  const known = NeedsThreadActionResultSchema.safeParse(context.records.get(ANSWERS, key)?.value);
-  if (known.success) return known.data;
+  const known = context.records.own(ANSWERS, key, NeedsThreadActionResultSchema)?.value;
+  if (known) return known;
   const settle = action.action === "approve_requests" ? approve : dismiss;
   const outcomes = items.map((item) => ({
     id: item.id,

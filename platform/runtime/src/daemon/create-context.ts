@@ -44,7 +44,7 @@ interface ContextParts
 /** Makes all parts of the daemon. None of them works before the daemon has started. */
 export function createContext(parts: ContextParts): RuntimeContext {
   const { directory, database, notices, desktop, now, log, environment, tokens, origin } = parts;
-  const records = createRecords(database, notices, now);
+  const records = createRecords(database, notices, log, now);
   const keychain = createKeychain(environment);
   void openSecrets(directory, keychain, {
     isDaemon: true,

@@ -7,7 +7,7 @@ const CHAT_KEYS = "_chat_keys";
 
 /** The id that the chat will have which begins with this key; null where it was not asked for yet. */
 export const reservedChat = ({ records }: Pick<RuntimeContext, "records">, key: string): string | null =>
-  SessionIdSchema.safeParse(records.get(CHAT_KEYS, key)?.value).data ?? null;
+  records.own(CHAT_KEYS, key, SessionIdSchema)?.value ?? null;
 
 export function reserveChat(context: Pick<RuntimeContext, "records" | "now">, key: string): string {
   const known = reservedChat(context, key);

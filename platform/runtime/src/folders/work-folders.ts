@@ -1,6 +1,7 @@
 import { realpathSync } from "node:fs";
 import { isAbsolute, relative, sep } from "node:path";
 import type { Database } from "better-sqlite3";
+import { z } from "zod";
 import type { Choices } from "../account/choices";
 import { isFolder, ownWorkFolders } from "./own-folders";
 
@@ -31,7 +32,7 @@ export function createWorkFolders(database: Database, directory: string, choices
   const nameOf = (path: string) => `work folder ${path}`;
   // Nobody has said whose those are that were chosen before each person had their own.
   const isChosenBy = (scope: string | undefined) => (path: string) =>
-    choices.get(nameOf(path), scope) !== null || !choices.isKnown(nameOf(path));
+    choices.get(nameOf(path), z.literal(true), scope) !== null || !choices.isKnown(nameOf(path));
   const chosen = (scope?: string) =>
     scope === undefined ? select.all() : select.all().filter(isChosenBy(scope));
 

@@ -32,10 +32,9 @@ export function createKnownModels({ choices, database, records, now }: RuntimeCo
     return kept && { output: kept.output, isOld: now() - kept.at >= KEPT_MS };
   }
 
-  function picks(id: EngineId): ModelPicks {
-    const stored = ModelPicksSchema.safeParse(choices.get(picksOf(id)) ?? records.get(OLD_PICKS, id)?.value);
-    return stored.data ?? { harness: id, disabled_models: [] };
-  }
+  const picks = (id: EngineId): ModelPicks =>
+    choices.get(picksOf(id), ModelPicksSchema) ??
+    records.own(OLD_PICKS, id, ModelPicksSchema)?.value ?? { harness: id, disabled_models: [] };
 
   return {
     known,

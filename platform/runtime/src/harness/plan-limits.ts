@@ -1,13 +1,26 @@
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
 import type { QuotaWindow } from "@mivo/shared/runtime/protocol/harness";
 import { LONGEST_TIMER_MS } from "@mivo/shared/values/schedule";
+import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import type { PlanUsage } from "./harnesses";
 import type { PlanWindow } from "./unsettled";
 
 const PLAN_USAGE = "_plan_usage";
+const PlanUsageSchema: z.ZodType<PlanUsage> = z.object({
+  at: z.number(),
+  windows: z.array(
+    z.object({
+      kind: z.enum(["five_hour", "weekly"]),
+      model: z.string().nullable(),
+      used_percent: z.number().nullable(),
+      resets_at: z.number().nullable(),
+    }),
+  ),
+});
 /** By AI app: until when its usage limits count no more. */
 const LIMITS_OVER = "_limits_over";
+const LimitsOverSchema = z.object({ at: z.number() });
 
 /** How much of the person's plans the AI apps have used, and which of them can do nothing until a limit ends. */
 export function createPlanLimits({ database, records, notices, now }: RuntimeContext) {
@@ -25,8 +38,7 @@ export function createPlanLimits({ database, records, notices, now }: RuntimeCon
   /** Rings when the next of the known limits is over. */
   let alarm: NodeJS.Timeout | undefined;
 
-  const overAt = (id: EngineId) =>
-    (records.get(LIMITS_OVER, id)?.value as { readonly at: number } | undefined)?.at ?? 0;
+  const overAt = (id: EngineId) => records.own(LIMITS_OVER, id, LimitsOverSchema)?.value?.at ?? 0;
 
   /** The limit that the app last reported; null when it has ended or was forgotten, or the app has worked since. */
   function current(id: EngineId): { readonly at: number; readonly resets_at: number } | null {
@@ -49,7 +61,7 @@ export function createPlanLimits({ database, records, notices, now }: RuntimeCon
     watch();
   }
 
-  const usage = (id: EngineId) => (records.get(PLAN_USAGE, id)?.value as PlanUsage | undefined) ?? null;
+  const usage = (id: EngineId) => records.own(PLAN_USAGE, id, PlanUsageSchema)?.value ?? null;
 
   return {
     current,

@@ -6,8 +6,7 @@ import { AI_APPS } from "../harness/apps";
 import { areFenced, type FencedFolder } from "../permissions/fenced-folders";
 import type { BindingLimit } from "../permissions/judge";
 import { readPathPattern } from "../permissions/path-patterns";
-import type { KnownRecord, TableRecord } from "../records/records";
-import { refuse } from "../refusal";
+import { type KnownRecord, requireReadable } from "../records/records";
 
 /** Whose work it is, and in which project; null outside projects. */
 export interface WorkPlace {
@@ -20,11 +19,6 @@ export type StoredLimit = KnownRecord<"hard_limits">;
 export const LIMITS = "hard_limits";
 /** How long a call may wait for a limit that was just written; from then on the person is asked. */
 const COMPILE_WAIT_MS = 120_000;
-
-export function requireReadable({ value, ...limit }: TableRecord<typeof LIMITS>): StoredLimit {
-  const known = value ?? refuse("invalid_state", "This version cannot read the limit", { id: limit.id });
-  return { ...limit, value: known };
-}
 
 export type BindingLimits = ReturnType<typeof createBindingLimits>;
 

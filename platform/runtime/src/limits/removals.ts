@@ -2,10 +2,12 @@ import { realpathSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { inFolderSync } from "@mivo/node/real-folder";
 import type { HardLimit } from "@mivo/shared/records/hard-limit";
+import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { coworkerFolder, isRealFolder } from "../folders/own-folders";
+import { requireReadable } from "../records/records";
 import { refuse } from "../refusal";
-import { LIMITS, requireReadable, type StoredLimit, type WorkPlace } from "./binding-limits";
+import { LIMITS, type StoredLimit, type WorkPlace } from "./binding-limits";
 
 /** Who had added a limit before another coworker asked for its removal. */
 const SOURCES = "_limit_sources";
@@ -80,7 +82,7 @@ export function answerRemoval(
     remove(context, id, limit.value, if_version);
     return;
   }
-  const source_coworker_id = (context.records.get(SOURCES, id)?.value ?? null) as string | null;
+  const source_coworker_id = context.records.own(SOURCES, id, z.string().nullable())?.value ?? null;
   const kept = { ...limit.value, source_coworker_id, removal_requested_at: null };
   context.records.write(LIMITS, id, kept, { if_version });
   context.records.remove(SOURCES, id);

@@ -102,7 +102,7 @@ export function createPublications(
     if (files.length > SELECTION_FILES) return failed("value_too_large");
     // Nobody should write about an item that cannot be published yet.
     requireFiles(files, item.kind);
-    const last = MetadataSchema.safeParse(records.get(LAST_METADATA, keyOf(item))?.value).data ?? null;
+    const last = records.own(LAST_METADATA, keyOf(item), MetadataSchema)?.value ?? null;
     const metadata = proposeMetadata(item, files, last);
     return { state: "selection", files, metadata, published: item.published ?? null };
   }

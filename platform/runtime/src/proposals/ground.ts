@@ -1,6 +1,7 @@
 import { digestOf } from "@mivo/node/digest";
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { OnboardingProposal } from "@mivo/shared/records/onboarding-proposals";
+import { z } from "zod";
 import type { Records } from "../records/records";
 
 export type TeammateChange = Extract<OnboardingProposal, { readonly kind: "teammate_change" }>;
@@ -16,7 +17,7 @@ export const noteGround = (records: Records, change: TeammateChange, now: Cowork
 
 /** Whether nobody has written anything since that the change would replace. */
 export function isOnGround(records: Records, change: TeammateChange, now: Coworker): boolean {
-  const ground = records.get(GROUNDS, change.proposal_id);
+  const ground = records.own(GROUNDS, change.proposal_id, z.string());
   // An earlier version noted none.
   return ground === null || ground.value === digestOfReplaced(change, now);
 }

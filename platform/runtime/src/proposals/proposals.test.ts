@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { z } from "zod";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { connectClient, type TestClient } from "../daemon/testing";
 import { installScriptedApps } from "../harness/testing";
@@ -132,7 +133,7 @@ it("goes on after the Runtime ended in the middle, and makes nothing twice", asy
   const handover = { key: entry?.handover?.key, initial_tasks: [task] };
   const onboarding_apply = { ...others, [task]: { id: task, status: "reserved", handover } };
   records.put("chats", key.chat_id, JSON.parse(JSON.stringify({ ...chat, onboarding_apply })));
-  const [run] = records.list("_proposal_runs", { limit: 1 });
+  const [run] = records.allOwn("_proposal_runs", z.looseObject({}));
   records.put("_proposal_runs", String(run?.id), { ...(run?.value as object), state: "running" });
   await daemon.stop();
   await start(directory);

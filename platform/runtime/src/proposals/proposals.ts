@@ -1,13 +1,15 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { onboardingHandoverId } from "@mivo/shared/records/onboarding-handover-id";
 import type { OnboardingProposal } from "@mivo/shared/records/onboarding-proposals";
-import type {
-  AppProposalsReply,
-  ApproveRequest,
-  DismissRequest,
-  ProposalGroupKey,
+import {
+  type AppProposalsReply,
+  type ApproveRequest,
+  type DismissRequest,
+  type ProposalGroupKey,
+  proposalTools,
 } from "@mivo/shared/runtime/protocol/tools/proposals";
 import { untilAborted } from "@mivo/shared/values/until-aborted";
+import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { Refusal, refuse } from "../refusal";
 import {
@@ -31,14 +33,15 @@ import { type RecordProposal, setUpRecord } from "./set-up";
 const RUNS = "_proposal_runs";
 /** `wait` answers after that time in any case, well before callers give up. */
 const WAIT_MS = 25_000;
-const PAGE = 500;
 
 type Failure = NonNullable<AppProposalsReply["failure"]>;
-type Run = ProposalGroupKey &
-  Pick<ApproveRequest, "locale" | "proposal_ids"> & {
-    readonly state: "running" | "done" | "failed";
-    readonly failure?: Failure;
-  };
+const { approve, wait } = proposalTools.app_proposals;
+const RunSchema = z.object({
+  ...approve.input().omit({ folders: true }).shape,
+  ...wait.output().pick({ failure: true }).shape,
+  state: z.enum(["running", "done", "failed"]),
+});
+type Run = z.infer<typeof RunSchema>;
 
 /** Projects and teammates come first, because tasks may be for them. */
 const ORDER: readonly OnboardingProposal["kind"][] = ["project", "teammate", "teammate_change"];
@@ -60,7 +63,7 @@ export function createProposals(context: RuntimeContext): Proposals {
   const stopped = new AbortController();
   const running = new Map<string, Promise<void>>();
   const nameOf = (key: ProposalGroupKey) => `${key.chat_id} ${cardKey(key)}`;
-  const readRun = (key: ProposalGroupKey) => (records.get(RUNS, nameOf(key))?.value ?? null) as Run | null;
+  const readRun = (key: ProposalGroupKey) => records.own(RUNS, nameOf(key), RunSchema)?.value ?? null;
   const keep = (run: Run) => void records.put(RUNS, nameOf(run), run);
 
   function begin(run: Run): void {
@@ -173,16 +176,9 @@ export function createProposals(context: RuntimeContext): Proposals {
 
   return {
     start() {
-      const runs: Run[] = [];
-      for (let after: string | undefined, isLast = false; !isLast; ) {
-        const page = records.list(RUNS, { limit: PAGE, after });
-        runs.push(...page.map(({ value }) => value as Run));
-        after = page.at(-1)?.id;
-        isLast = page.length < PAGE;
-      }
-      for (const run of runs) {
+      for (const { id, value: run } of records.allOwn(RUNS, RunSchema)) {
         if (run.state === "running") begin(run);
-        else records.remove(RUNS, nameOf(run));
+        else records.remove(RUNS, id);
       }
     },
     stop: () => stopped.abort(),

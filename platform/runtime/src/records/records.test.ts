@@ -25,7 +25,7 @@ const garden: Project = {
 };
 
 it("leaves a record as it is that a newer version wrote, and goes on with the others", () => {
-  const records = createRecords(database, createNotices(console.error), () => 1);
+  const records = createRecords(database, createNotices(console.error), console.log, () => 1);
   const newer = { ...garden, folder: { path: "/garden" } };
   const withMore = { ...garden, colour: "green" };
   records.put("projects", "a", withMore);
@@ -52,7 +52,7 @@ it("leaves a record as it is that a newer version wrote, and goes on with the ot
 });
 
 it("removes with a record what somebody has begun to write of it", () => {
-  const records = createRecords(database, createNotices(console.error), () => 1);
+  const records = createRecords(database, createNotices(console.error), console.log, () => 1);
   for (const id of ["garden", "yard"]) {
     records.put("projects", id, garden);
     records.put("drafts", formDraftKey("note", "u", id), { text: "Roses" });

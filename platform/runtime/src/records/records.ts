@@ -6,8 +6,10 @@ import type { Table } from "@mivo/shared/records/tables";
 import { type RecordValue, readStored, unknownOf } from "@mivo/shared/records/validate";
 import type { JsonValue } from "@mivo/shared/values/json";
 import type { Database } from "better-sqlite3";
+import type { z } from "zod";
 import type { Notices } from "../context";
 import { refuse } from "../refusal";
+import type { Log } from "../runtime/log";
 
 /** What can be stored. A member that is undefined is left out. */
 type Storable = JsonValue | readonly Storable[] | { readonly [name: string]: Storable | undefined };
@@ -27,6 +29,18 @@ export interface TableRecord<T extends Table> extends Omit<StoredRecord, "value"
 
 /** A record that this version can read. */
 export type KnownRecord<T extends Table> = TableRecord<T> & { readonly value: RecordValue<T> };
+
+/** A collection of the Runtime's own, which no tool reads or writes. */
+export type OwnCollection = `_${string}`;
+
+/** A record of such a collection. */
+export interface OwnRecord<Value> extends Omit<StoredRecord, "value"> {
+  /** Null where this version cannot read the record. */
+  readonly value: Value | null;
+}
+
+/** Whoever reads one of the Runtime's own says by which schema. */
+type NotOwn<Name extends string> = Name extends OwnCollection ? never : Name;
 
 /** What counts of settings is read in a way of its own, and the application alone writes them. */
 type RecordTable = Exclude<Table, "settings">;
@@ -51,9 +65,9 @@ interface RecordWrite {
 }
 
 /**
- * The record store. The application's records are read and written as their tables say; the rest is JSON. Collections
- * whose name begins with an underscore are the Runtime's own: no tool reads or writes them. All operations are
- * synchronous, so that reading a record and writing it back needs no guard.
+ * The record store. The application's records are read and written as their tables say, the Runtime's own are read by the
+ * schema of whoever keeps them, and the rest is JSON. All operations are synchronous, so that reading a record and writing
+ * it back needs no guard.
  */
 export interface Records {
   /** Null for a record that does not exist. */
@@ -73,11 +87,20 @@ export interface Records {
     change: (value: RecordValue<T>) => RecordValue<T>,
   ): boolean;
 
+  /** Null for a record that does not exist. The log tells once of one that cannot be read. */
+  own<Value>(collection: OwnCollection, id: string, schema: z.ZodType<Value>): OwnRecord<Value> | null;
+  /** Those of the collection that can be read, behind the one named `after`, in the order of their ids. */
+  allOwn<Value>(
+    collection: OwnCollection,
+    schema: z.ZodType<Value>,
+    after?: string,
+  ): Generator<OwnRecord<Value> & { readonly value: Value }, void, undefined>;
+
   /** Null for a record that does not exist. */
-  get(collection: string, id: string): StoredRecord | null;
+  get<Name extends string>(collection: NotOwn<Name>, id: string): StoredRecord | null;
   /** The records behind the one named `after`, in the order of their ids. */
-  list(
-    collection: string,
+  list<Name extends string>(
+    collection: NotOwn<Name>,
     page: { readonly limit: number; readonly after?: string | undefined },
   ): StoredRecord[];
   /** Refuses with `record_version_conflict` or `value_too_large`. */
@@ -89,6 +112,17 @@ export interface Records {
   ): { readonly version: number; readonly created_at: number };
   /** False for a record that does not exist. Refuses with `record_version_conflict`. */
   remove(collection: string, id: string, write?: RecordWrite): boolean;
+}
+
+/** Refuses where this version cannot read the record: then it is to stay as it is. */
+export function requireReadable<Place extends { readonly id: string }, Value>(
+  record: Place & { readonly value: Value | null },
+): Place & { readonly value: Value } {
+  const { id, value } = record;
+  return {
+    ...record,
+    value: value ?? refuse("invalid_state", "This version cannot read the record", { id }),
+  };
 }
 
 type RecordRow = {
@@ -119,7 +153,7 @@ const recordAs = <T extends Table>(table: T, { value, ...place }: StoredRecord):
   value: (readAs(table, place.id, value)?.value as RecordValue<T> | undefined) ?? null,
 });
 
-export function createRecords(database: Database, notices: Notices, now: () => number): Records {
+export function createRecords(database: Database, notices: Notices, log: Log, now: () => number): Records {
   database
     .prepare("DELETE FROM app_records WHERE collection = 'drafts' AND value_json IS NULL AND updated_at < ?")
     .run(now() - FORGET_DRAFTS_MS);
@@ -142,6 +176,31 @@ export function createRecords(database: Database, notices: Notices, now: () => n
      ON CONFLICT DO UPDATE SET version = excluded.version, value_json = excluded.value_json,
        updated_at = excluded.updated_at, created_at = excluded.created_at`,
   );
+
+  /** In pages, because nothing can be written while rows are being read. */
+  function* inPages(pageAfter: (id: string) => readonly RecordRow[], after = ""): Generator<StoredRecord> {
+    for (let last = after, isLast = false; !isLast; ) {
+      const page = pageAfter(last);
+      for (const row of page) yield readRow(row);
+      last = page.at(-1)?.id ?? "";
+      isLast = page.length < PAGE;
+    }
+  }
+
+  const toldUnreadable = new Set<string>();
+  function ownAs<Value>(
+    collection: OwnCollection,
+    { value, ...place }: StoredRecord,
+    schema: z.ZodType<Value>,
+  ): OwnRecord<Value> {
+    const read = schema.safeParse(value);
+    if (read.success) return { ...place, value: read.data };
+    const name = `${collection} ${place.id}`;
+    if (!toldUnreadable.has(name))
+      log("warn", "A record cannot be read, and is left out", { collection, id: place.id });
+    toldUnreadable.add(name);
+    return { ...place, value: null };
+  }
 
   function requireVersion({ collection, id, if_version }: RecordGuard): void {
     const place = selectPlace.get(collection, id);
@@ -202,22 +261,14 @@ export function createRecords(database: Database, notices: Notices, now: () => n
         `SELECT id, value_json, version, created_at FROM app_records WHERE collection = ? AND value_json IS NOT NULL
            ${"AND value_json ->> ? IS ? ".repeat(named.length / 2)}AND id > ? ORDER BY id LIMIT ${PAGE}`,
       );
-      // In pages, because nothing can be written while rows are being read.
-      for (let after = "", isLast = false; !isLast; ) {
-        const page = select.all(table, ...named, after);
-        for (const row of page) yield recordAs(table, readRow(row));
-        after = page.at(-1)?.id ?? "";
-        isLast = page.length < PAGE;
-      }
+      for (const stored of inPages((after) => select.all(table, ...named, after)))
+        yield recordAs(table, stored);
     },
     known: (table, members) =>
       [...records.all(table, members)].flatMap(({ value, ...place }) => (value ? [{ ...place, value }] : [])),
     write(table, id, value, condition) {
-      if (records.read(table, id)?.value === null)
-        refuse("invalid_state", "This version cannot read the record, so it stays", {
-          collection: table,
-          id,
-        });
+      const stored = records.read(table, id);
+      if (stored) requireReadable(stored);
       replace(table, id, value, condition);
     },
     change(table, id, change) {
@@ -226,6 +277,17 @@ export function createRecords(database: Database, notices: Notices, now: () => n
       const next = change(value);
       if (next !== value) replace(table, id, next);
       return true;
+    },
+
+    own(collection, id, schema) {
+      const row = selectOne.get(collection, id);
+      return row ? ownAs(collection, readRow(row), schema) : null;
+    },
+    *allOwn(collection, schema, after) {
+      for (const stored of inPages((last) => selectPage.all(collection, last, PAGE), after)) {
+        const { value, ...place } = ownAs(collection, stored, schema);
+        if (value !== null) yield { ...place, value };
+      }
     },
 
     get(collection, id) {

@@ -2,6 +2,7 @@ import { projectSchedule, type SchedulePlace } from "@mivo/shared/records/task-s
 import type { ProjectSchedule, TrainedTask } from "@mivo/shared/records/trained-task";
 import type { LateRun, ScheduleCheck } from "@mivo/shared/runtime/protocol/tools/tasks";
 import { type Backoff, createBackoff } from "@mivo/shared/values/backoff";
+import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { skillTitle } from "../coworkers/skill-folders";
 import type { KnownRecord } from "../records/records";
@@ -37,10 +38,7 @@ const WRONG_CLOCK_MS = 5 * 60_000;
  * it counts by then is the same time of the same schedule.
  */
 const AHEAD = "_early_runs";
-interface EarlyRuns {
-  readonly until: number;
-  readonly since: number;
-}
+const EarlyRunsSchema = z.object({ until: z.number(), since: z.number() });
 
 interface Scheduled {
   readonly task: KnownRecord<"trained_tasks">;
@@ -102,7 +100,7 @@ export function createSchedules(context: RuntimeContext): Schedules {
     const wait = (earlier?.retryAt ?? 0) - now();
     // A clock that was set back does not make it wait for longer.
     if (wait > 0 && wait <= LONGEST_RETRY_MS) return;
-    const early = records.get(AHEAD, key)?.value as EarlyRuns | undefined;
+    const early = records.own(AHEAD, key, EarlyRunsSchema)?.value;
     try {
       await startRun(
         context,

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import type { ProjectSecretsProtocol, ProjectSecretsReply } from "@mivo/shared/connectors/credentials";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
+import { requireReadable } from "../records/records";
 import { refuse } from "../refusal";
 import type { SecretValues } from "./secret-values";
 
@@ -60,8 +61,13 @@ export function createProjectSecrets(
     )
     .pluck();
 
-  const read = (projectId: string): Secrets =>
-    SecretsSchema.parse(records.get(COLLECTION, projectId)?.value ?? {});
+  const stored = (projectId: string) => records.own(COLLECTION, projectId, SecretsSchema);
+
+  /** Refuses what cannot be read: written anew, it would be lost. */
+  function read(projectId: string): Secrets {
+    const record = stored(projectId);
+    return record ? requireReadable(record).value : SecretsSchema.parse({});
+  }
 
   const listed = ({ variables, passwords }: Secrets): ProjectSecretsReply => ({
     ok: true,
@@ -86,10 +92,9 @@ export function createProjectSecrets(
 
   notices.subscribe((notice) => {
     if (notice.type !== "record" || notice.collection !== "projects" || notice.version !== 0) return;
-    const { variables, passwords } = read(notice.id);
-    if (!records.remove(COLLECTION, notice.id)) return;
-    for (const reference of [...Object.values(variables), ...Object.values(passwords)])
-      values.remove(reference);
+    const { variables, passwords } = stored(notice.id)?.value ?? {};
+    records.remove(COLLECTION, notice.id);
+    for (const reference of Object.values({ ...variables, ...passwords })) values.remove(reference);
   });
 
   return {
@@ -123,13 +128,13 @@ export function createProjectSecrets(
       }
     },
     async password(projectId, name) {
-      const { passwords } = read(projectId);
+      const { passwords = {} } = stored(projectId)?.value ?? {};
       const reference = Object.hasOwn(passwords, name) ? passwords[name] : undefined;
       return reference === undefined ? null : values.read(reference);
     },
     async variables(projectId) {
       const found: Record<string, string> = {};
-      for (const [name, reference] of Object.entries(read(projectId).variables)) {
+      for (const [name, reference] of Object.entries(stored(projectId)?.value?.variables ?? {})) {
         const value = await values.read(reference);
         if (value !== null) found[name] = value;
         else log("warn", "The keychain does not give out a project's secret", { project_id: projectId });

@@ -1,9 +1,8 @@
+import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { type AgentEvent, BACKGROUND_STOPPED } from "../harness/agent";
 
 const COMMANDS = "_background_commands";
-/** More than there can be AI apps at once. */
-const MOST = 1000;
 
 export const backgroundStopped = (names: readonly string[]): AgentEvent => ({
   type: "warning",
@@ -26,6 +25,7 @@ export function noteBackground(
 
 /** Those that ended with an earlier process, by session. */
 export const lostBackground = ({ records }: Pick<RuntimeContext, "records">) =>
-  records
-    .list(COMMANDS, { limit: MOST })
-    .map(({ id, value }) => ({ session: id, names: value as readonly string[] }));
+  Array.from(records.allOwn(COMMANDS, z.array(z.string())), ({ id, value }) => ({
+    session: id,
+    names: value,
+  }));

@@ -1,4 +1,5 @@
 import { inOneLine } from "@mivo/shared/values/one-line";
+import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { coworkerFolder } from "../folders/own-folders";
 import type { Records } from "../records/records";
@@ -26,15 +27,13 @@ export function keepInstructions(
 
 /** Gives a session that goes on with another one's work the same instructions. */
 export function passInstructions(records: Records, from: string, to: string): void {
-  const instructions = records.get(INSTRUCTIONS, from);
-  if (instructions) records.put(INSTRUCTIONS, to, instructions.value);
+  const instructions = instructionsOf(records, from);
+  if (instructions !== null) records.put(INSTRUCTIONS, to, instructions);
 }
 
 /** Who the session's coworker is and what it has to keep to, as `keepInstructions` keeps it. */
-export function instructionsOf(records: Records, id: string): string | null {
-  const kept = records.get(INSTRUCTIONS, id)?.value;
-  return typeof kept === "string" ? kept : null;
-}
+export const instructionsOf = (records: Records, id: string): string | null =>
+  records.own(INSTRUCTIONS, id, z.string())?.value ?? null;
 
 /** What an AI app is told before the first message of a conversation: who it is, and what was said before. */
 export function conversationContext(

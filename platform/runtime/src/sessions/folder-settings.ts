@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { basename, dirname, join, relative, sep } from "node:path";
 import { digestOf } from "@mivo/node/digest";
 import { FOLDER_SETTINGS_TOOL } from "@mivo/shared/tools/tables";
+import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { filesNamedIn, keptFor, runsAtALook, textOf, variablesAgainst } from "../folders/repository-settings";
 import { isWithin } from "../folders/work-folders";
@@ -116,7 +117,7 @@ export function createFolderSettings(context: Context, place: () => Place) {
     const input = JSON.stringify(
       Object.fromEntries(found.map(([path, text]) => [relative(cwd, path), text])),
     );
-    return { name, input, isWanted: choices.get(name, scope) };
+    return { name, input, isWanted: choices.get(name, z.boolean(), scope) };
   }
 
   return {
