@@ -20,7 +20,8 @@ export interface Membership {
   others(scope: string, id: EngineId): readonly string[];
 }
 
-const AddedSchema = z.record(z.string(), z.boolean());
+/** What cannot be read may have been a no. */
+const AddedSchema = z.record(z.string(), z.boolean().catch(false));
 
 /** A plan that is used up comes back by itself, and models that are off can be turned on again. */
 const isReady = ({ routing_reason }: Harness): boolean =>

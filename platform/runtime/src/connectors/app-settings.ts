@@ -30,7 +30,9 @@ const ServersSchema = z.record(z.string(), z.unknown()).catch({});
 const SettingsSchema = z.looseObject({
   mcpServers: ServersSchema,
   mcp: ServersSchema,
-  projects: z.record(z.string(), z.looseObject({ mcpServers: ServersSchema })).catch({}),
+  projects: z
+    .record(z.string(), z.looseObject({ mcpServers: ServersSchema }).catch({ mcpServers: {} }))
+    .catch({}),
 });
 type Settings = z.infer<typeof SettingsSchema>;
 

@@ -195,7 +195,11 @@ it("brings in connectors of the AI apps without showing their keys", async () =>
   };
   // The same server under the same name, for another account.
   const other = { ...greeter, args: ["-y", "greeter", "--api-key", `other-${KEY}`] };
-  const projects = { "/plans": { mcpServers: { greeter } }, "/other": { mcpServers: { greeter: other } } };
+  const projects = {
+    "/plans": { mcpServers: { greeter } },
+    "/other": { mcpServers: { greeter: other } },
+    "/odd": 1,
+  };
   const settings = { mcpServers: { greeter, site }, projects };
   writeFileSync(join(home, ".claude.json"), JSON.stringify(settings));
   mkdirSync(join(home, ".cursor"), { recursive: true });

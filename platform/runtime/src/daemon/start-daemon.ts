@@ -197,9 +197,7 @@ async function startLocked({
   reportHelpers(context);
   await context.sessions.start();
   context.continuations.start();
-  finishRemovals(context).catch((error: unknown) =>
-    log("error", "A removal could not go on", { error: errorText(error) }),
-  );
+  void finishRemovals(context);
   clearTemporaryFolders(directory, now()).catch((error: unknown) =>
     log("warn", "Temporary files stay", { error: errorText(error) }),
   );

@@ -23,15 +23,15 @@ const PROVIDERS: Readonly<Record<string, string>> = {
 };
 
 /** As OpenCode itself stores them; it knows more kinds than keys. */
-const StoredSchema = z.record(z.string(), z.looseObject({ type: z.string(), key: z.string().optional() }));
-type Stored = z.infer<typeof StoredSchema>;
+const StoredSchema = z.record(z.string(), z.unknown());
+const KeySchema = z.object({ key: z.string() });
 
 const setupOf = (directory: string) => join(directory, "engines", "opencode");
 /** Written anew whenever OpenCode starts. */
 const addedOf = (directory: string) => join(setupOf(directory), "providers", "opencode.json");
 const storeOf = (directory: string) => join(setupOf(directory), "data", "opencode", "auth.json");
 
-function readStored(directory: string): Stored {
+function readStored(directory: string): Readonly<Record<string, unknown>> {
   const file = storeOf(directory);
   return existsSync(file) ? StoredSchema.parse(JSON.parse(readFileSync(file, "utf8"))) : {};
 }
@@ -62,11 +62,14 @@ export function setProviderKey(directory: string, id: string, key: string | null
 
 /** Variables that add Mivo's providers to the setup with which OpenCode runs. */
 export function providerVariables(directory: string, environment: Environment): Record<string, string> {
-  const keys = Object.entries(readStored(directory)).filter(([, { key }]) => key !== undefined);
+  const keys = Object.entries(readStored(directory)).flatMap(([id, stored]) => {
+    const { data } = KeySchema.safeParse(stored);
+    return data ? [[id, data.key] as const] : [];
+  });
   if (keys.length === 0) return {};
   const file = addedOf(directory);
   writePrivate(file, {
-    provider: Object.fromEntries(keys.map(([id, { key }]) => [id, { options: { apiKey: key } }])),
+    provider: Object.fromEntries(keys.map(([id, key]) => [id, { options: { apiKey: key } }])),
   });
   // In a folder for settings OpenCode would write this itself, and coworkers can only read there.
   writeFileSync(join(dirname(file), ".gitignore"), "*\n", { mode: 0o600 });

@@ -14,6 +14,7 @@ import { chatFolders, coworkerFolder, isRealFolder } from "../folders/own-folder
 import { moveToTrash } from "../folders/trash";
 import type { KnownRecord } from "../records/records";
 import { forgetRemoval, notedRemovals, noteRemoval } from "../records/removals";
+import { errorText } from "../runtime/log";
 import { forgetAnswers, removeSessions, requestsOf, withHelpers } from "../sessions/remove-sessions";
 
 // What becomes of a chat, a project, a task or a coworker when the person archives or removes it. First all work in it
@@ -52,9 +53,12 @@ export async function changeLifecycle(
   }
 }
 
-/** Goes on with what an earlier daemon was removing when it ended, so that no half of it stays. */
+/** Goes on with what an earlier daemon was removing when it ended, so that no half of it stays; rejects never. */
 export async function finishRemovals(context: RuntimeContext): Promise<void> {
-  for (const request of notedRemovals(context.database)) await changeLifecycle(context, request);
+  for (const request of notedRemovals(context.database))
+    await changeLifecycle(context, request).catch((error: unknown) =>
+      context.log("error", "A removal could not go on", { error: errorText(error) }),
+    );
 }
 
 async function change(context: RuntimeContext, request: LifecycleRequest): Promise<LifecycleReply> {

@@ -92,9 +92,10 @@ export function createProjectSecrets(
 
   notices.subscribe((notice) => {
     if (notice.type !== "record" || notice.collection !== "projects" || notice.version !== 0) return;
-    const { variables, passwords } = stored(notice.id)?.value ?? {};
-    records.remove(COLLECTION, notice.id);
-    for (const reference of Object.values({ ...variables, ...passwords })) values.remove(reference);
+    const { variables = {}, passwords = {} } = stored(notice.id)?.value ?? {};
+    if (!records.remove(COLLECTION, notice.id)) return;
+    for (const reference of [...Object.values(variables), ...Object.values(passwords)])
+      values.remove(reference);
   });
 
   return {
