@@ -9,16 +9,20 @@ interface Owner {
   readonly page: HostPage;
   readonly sessionId: string;
   readonly forget: () => void;
+  /** What was asked last, and its answer. */
+  last: { readonly action: SessionRequest["action"]; readonly reply: Promise<DictationSpeechReply> };
 }
 
 /** Gives a speech model to one page at a time, for as long as that page shows what it showed when it began. */
 export function createSenderSpeechSessions(
   session: SpeechSession,
   report: (error: unknown) => void,
-  /** Whether a page that begins anew ends its earlier recording. */
-  takesOver: boolean,
+  /** Whether what was said becomes text. A page that begins anew then ends its earlier recording. */
+  isWritten: boolean,
 ) {
   let owner: Owner | null = null;
+  /** What was said in a page that was loaded anew in the middle; the next one asks for it. */
+  let left: { readonly sessionId: string; readonly reply: Promise<DictationSpeechReply> } | null = null;
 
   function end(tells: boolean): void {
     const ended = owner;
@@ -35,20 +39,36 @@ export function createSenderSpeechSessions(
     }
   }
 
-  function ownerOf(page: HostPage, sessionId: string): Owner {
+  async function finishLeft({ sessionId, last }: Owner): Promise<DictationSpeechReply> {
+    const reply = await last.reply;
+    return last.action === "finish" ? reply : session.request({ action: "finish", sessionId });
+  }
+
+  function own(page: HostPage, sent: SessionRequest): Owner {
+    const { sessionId } = sent;
     const forget = whenPageLeaves(page, () => {
-      if (owner === own) end(true);
+      if (owner !== mine) return;
+      if (!isWritten || page.isDestroyed()) return end(true);
+      owner = null;
+      forget();
+      left = { sessionId, reply: finishLeft(mine) };
     });
-    const own: Owner = { page, sessionId, forget };
-    return own;
+    const mine: Owner = {
+      page,
+      sessionId,
+      forget,
+      last: { action: sent.action, reply: session.request(sent) },
+    };
+    return mine;
   }
 
   async function begin(page: HostPage, sent: SessionRequest): Promise<DictationSpeechReply> {
-    if (owner && (!takesOver || owner.page !== page)) return refuse("busy");
+    if (owner && (!isWritten || owner.page !== page)) return refuse("busy");
     end(true);
-    const mine = ownerOf(page, sent.sessionId);
+    left = null;
+    const mine = own(page, sent);
     owner = mine;
-    const reply = await session.request(sent);
+    const reply = await mine.last.reply;
     if (!reply.ok && owner === mine) end(false);
     return reply;
   }
@@ -57,6 +77,7 @@ export function createSenderSpeechSessions(
     async request(page: HostPage, sent: SessionRequest): Promise<DictationSpeechReply> {
       if (page.isDestroyed()) return refuse("error");
       if (sent.action === "begin") return begin(page, sent);
+      if (sent.action === "finish" && left?.sessionId === sent.sessionId) return left.reply;
       const current = owner;
       if (current && current.page !== page) return refuse("error");
       if (current?.sessionId !== sent.sessionId)
@@ -65,7 +86,8 @@ export function createSenderSpeechSessions(
         end(false);
         return { ok: true, text: "" };
       }
-      const reply = await session.request(sent);
+      current.last = { action: sent.action, reply: session.request(sent) };
+      const reply = await current.last.reply;
       const isOver = reply.ok ? sent.action === "finish" : reply.error !== "busy";
       if (isOver && owner === current) end(false);
       return reply;

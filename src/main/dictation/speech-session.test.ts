@@ -110,7 +110,7 @@ function openPage() {
   return { ...page, emit, page: page as unknown as HostPage };
 }
 
-it("belongs to one page, until that page shows something else", async () => {
+it("belongs to one page, and gives what was said there to the page that is loaded anew in its place", async () => {
   const { session, load } = setUp();
   load();
   const gate = createSenderSpeechSessions(session, vi.fn(), true);
@@ -126,7 +126,11 @@ it("belongs to one page, until that page shows something else", async () => {
   const navigation = { url: "", isMainFrame: true };
   one.emit("did-start-navigation", { ...navigation, isSameDocument: true });
   expect(await gate.request(one.page, feed(0, "c"))).toEqual(OK);
+  const unheard = gate.request(one.page, feed(1, "c"));
   one.emit("did-start-navigation", { ...navigation, isSameDocument: false });
-  expect(one.send.mock.calls).toEqual([notice("a"), notice("c")]);
+  await unheard;
+  for (const _page of ["next", "the one after"])
+    expect(await gate.request(one.page, finish("c"))).toEqual({ ok: true, text: "hello" });
+  expect(one.send.mock.calls).toEqual([notice("a")]);
   expect(await gate.request(other.page, begin("d"))).toEqual(OK);
 });

@@ -90,6 +90,7 @@ export function createDictationSession(options: SessionOptions) {
   const phase = createExternalStore<DictationPhase>("idle");
   const spectrum = createExternalStore<Spectrum>(SPECTRUM_FLOOR);
   let current: Recording | null = null;
+  let finishing = Promise.resolve();
 
   const isWriting = () => phase.getSnapshot() === "writing";
 
@@ -178,11 +179,7 @@ export function createDictationSession(options: SessionOptions) {
     ready();
   }
 
-  async function start(): Promise<void> {
-    if (current) return;
-    const id = crypto.randomUUID();
-    spectrum.set(SPECTRUM_FLOOR);
-    recordDictationActivity({ action: "begin", reason: "requested" });
+  function open(id: string, admission: Recording["admission"]): Recording {
     const recording: Recording = {
       id,
       abort: new AbortController(),
@@ -191,7 +188,7 @@ export function createDictationSession(options: SessionOptions) {
       sequence: 0,
       waitingSamples: 0,
       isDraining: false,
-      admission: request({ action: "begin", sessionId: id }),
+      admission,
       stopTimer: () => {},
       stopWatch: observeCancel((ended) => {
         if (ended === id && current === recording) end("idle");
@@ -199,6 +196,15 @@ export function createDictationSession(options: SessionOptions) {
     };
     current = recording;
     phase.set("preparing");
+    return recording;
+  }
+
+  async function start(): Promise<void> {
+    if (current) return;
+    const id = crypto.randomUUID();
+    spectrum.set(SPECTRUM_FLOOR);
+    recordDictationActivity({ action: "begin", reason: "requested" });
+    const recording = open(id, request({ action: "begin", sessionId: id }));
     try {
       await listen(recording);
     } catch (error) {
@@ -210,9 +216,13 @@ export function createDictationSession(options: SessionOptions) {
     }
   }
 
-  async function finish(): Promise<void> {
-    const recording = current;
-    if (!recording || isWriting()) return;
+  /** Ends when the text is there that is to come. */
+  function finish(): Promise<void> {
+    if (current && !isWriting()) finishing = writeDown(current);
+    return finishing;
+  }
+
+  async function writeDown(recording: Recording): Promise<void> {
     recording.stopTimer();
     phase.set("writing");
     let stage: "capture-drain" | "admission" | "feed" | "finish" = "capture-drain";
@@ -254,6 +264,11 @@ export function createDictationSession(options: SessionOptions) {
     spectrum: readable(spectrum),
     start,
     finish,
+    /** Goes on with a recording whose page has ended: the main process has what was said until then. */
+    resume(id: string): Promise<void> {
+      open(id, Promise.resolve({ ok: true, text: "" }));
+      return finish();
+    },
     cancel: drop,
     /** The person goes on by hand. */
     clear() {

@@ -63,6 +63,7 @@ function Composer({
         disabled={isSending}
         pendingLabel={isSending ? "Sending…" : undefined}
         {...state}
+        draftId=""
       />
     </div>
   );
@@ -135,6 +136,7 @@ function ThreadComposer() {
   return (
     <div id="composer-thread" className="w-full max-w-measure">
       <MentionPicker
+        draftId=""
         label="Message Ana"
         placeholder="Message Ana, or type @ to mention someone"
         sendLabel="Send"
@@ -172,6 +174,7 @@ function QuotedAnswers() {
         )}
       </RovingFocusProvider>
       <ComposerInput
+        draftId=""
         label="Message Ana"
         placeholder="Write a message to Ana…"
         sendLabel="Send"

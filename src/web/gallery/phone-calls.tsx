@@ -1,6 +1,6 @@
 import type { PhoneCallState } from "@mivo/shared/phone/protocol";
-import { useState } from "react";
 import { PhoneComposer } from "../chat/composer/phone-call/phone-composer";
+import { clearDraft, setDraftText, useDraftText } from "../stores/drafts";
 import { Button } from "../ui/button";
 import { CallSetupFailureDialog } from "../voice/call-setup/dialogs";
 import { type CallSetupStatus, openCallSetup } from "../voice/call-setup/store";
@@ -100,7 +100,7 @@ interface OnPhoneProps {
 }
 
 function OnPhone({ id, host }: OnPhoneProps) {
-  const [value, setValue] = useState("");
+  const value = useDraftText(id);
   return (
     <div id={id} className="w-full max-w-measure pt-space-32">
       <PhoneComposer
@@ -110,9 +110,10 @@ function OnPhone({ id, host }: OnPhoneProps) {
           label: "Message Ana",
           placeholder: "Write a message to Ana…",
           sendLabel: "Send",
+          draftId: id,
           value,
-          onChange: setValue,
-          onSend: () => setValue(""),
+          onChange: (text) => setDraftText(id, text),
+          onSend: () => clearDraft(id),
           keyHint: false,
         }}
       />

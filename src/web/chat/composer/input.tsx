@@ -53,6 +53,8 @@ export interface ComposerProps {
   /** Accessible name of the text field. */
   readonly label: string;
   readonly placeholder: string;
+  /** The draft that the text field shows. */
+  readonly draftId: string;
   readonly value: string;
   readonly onChange: (text: string, caret: number) => void;
   readonly onBlur?: () => void;
@@ -109,9 +111,8 @@ export function ComposerInput(props: ComposerProps) {
   const hasDraft = value.trim() !== "" || Boolean(attach?.items.length) || uploadsPending;
   const selection = useRef<TextSelection | null>(null);
   const ownDictation = useComposerDictation({
-    value,
+    draftId: props.draftId,
     disabled,
-    onChange: props.onChange,
     selection: () => selection.current && selectionIn(value, selection.current),
   });
   const { phone } = props;

@@ -2,6 +2,7 @@ import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { guardLazyImport } from "../../../device/app-updated";
 import { bridgeOf } from "../../../device/bridge";
+import { finishDictations } from "../../../dictation/dictations";
 import { useDictationModel } from "../../../dictation/model-controls";
 import { useStableCallback } from "../../../hooks/stable-callback";
 import { useReadOnly } from "../../../ui/read-only";
@@ -59,7 +60,10 @@ export function useChatCall({ chatId, chat, history, source }: OpenChat): ChatCa
         again: () => openChatWithIntent(chatId, greets),
         dictation: dictation.controls,
         voice: voice.controls,
-        start() {
+        async start() {
+          // The main process hears one at a time.
+          await finishDictations();
+          if (!isShown()) return;
           setCall({ chatId, bridge, greets });
           isGreetingDue.current = false;
         },

@@ -1,8 +1,8 @@
 import type { PhoneCallMode } from "@mivo/shared/phone/protocol";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import type { VoiceLocale } from "@mivo/shared/voice/contract";
+import { showDictationFailure } from "../../../dictation/dictations";
 import { spliceWithSpacing } from "../../../dictation/splice";
-import { showDictationFailure } from "../../../dictation/use-composer-dictation";
 import { selectionIn } from "../../../ui/selection";
 import { pushToast, showErrorToast } from "../../../ui/toasts";
 import { attachCallAnalyser } from "../../../voice/call-audio";
@@ -281,6 +281,12 @@ export function createPhoneCallControls(options: ControlOptions) {
     call.host?.finish();
   }
 
+  /** Who goes on elsewhere has said what they dictated; a call ends. */
+  function leave(): void {
+    if (call?.mode === "dictation" && call.isReady) finishDictation();
+    else stop();
+  }
+
   function toggleKeyboard(): void {
     const keyboard = !view.getSnapshot().keyboard;
     if (call) listen(call, !keyboard);
@@ -317,10 +323,7 @@ export function createPhoneCallControls(options: ControlOptions) {
       refresh();
     },
     /** Nobody sees the page any more. */
-    pageHidden(): void {
-      if (call?.mode === "dictation" && call.isReady) finishDictation();
-      else stop();
-    },
+    pageHidden: leave,
     /** What Escape means in a call. */
     escape(): void {
       if (call?.mode === "dictation") cancelDictation();
@@ -334,7 +337,7 @@ export function createPhoneCallControls(options: ControlOptions) {
     close(): void {
       isOpen = false;
       closeCallSetup(chat.id);
-      stop();
+      leave();
     },
   };
 }

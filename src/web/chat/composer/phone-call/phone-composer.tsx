@@ -33,11 +33,11 @@ export function PhoneComposer({ host, chat, message }: PhoneComposerProps) {
   const isOffline = useReadOnly();
   const field = useRef<HTMLTextAreaElement | null>(null);
   const caret = useRef(0);
-  const { value, onChange, disabled = false, sendDisabled = false } = message;
+  const { draftId, onChange, disabled = false, sendDisabled = false } = message;
   const phone = usePhoneCall({
     host,
     chat,
-    value,
+    draftId,
     disabled,
     offline: isOffline,
     selection: () =>

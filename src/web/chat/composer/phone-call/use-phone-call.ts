@@ -2,6 +2,7 @@ import type { PhoneCallMode } from "@mivo/shared/phone/protocol";
 import { useEffect, useState } from "react";
 import { useStableCallback } from "../../../hooks/stable-callback";
 import { useStore } from "../../../hooks/use-store";
+import { currentDraft } from "../../../stores/drafts";
 import { pressedKey } from "../../../ui/keys";
 import { isInsideOverlay } from "../../../voice/chat-adapters";
 import type { PhoneHost } from "../../../voice/phone-call/host";
@@ -14,7 +15,7 @@ interface PhoneCallOptions {
   readonly chat: CalledChat;
   readonly offline: boolean;
   readonly disabled: boolean;
-  readonly value: string;
+  readonly draftId: string;
   /** The end of the text without it. */
   readonly selection: () => PhoneField["selection"] | null;
   readonly onChange: (value: string, caret: number) => void;
@@ -28,7 +29,7 @@ export function usePhoneCall({
   chat,
   offline,
   disabled,
-  value,
+  draftId,
   selection,
   onChange,
 }: PhoneCallOptions) {
@@ -36,6 +37,7 @@ export function usePhoneCall({
   const isDisabled = useStableCallback(() => disabled);
   const write = useStableCallback(onChange);
   const read = useStableCallback(() => {
+    const { text: value } = currentDraft(draftId);
     const end = value.length;
     return { value, selection: selection() ?? { start: end, end } };
   });
