@@ -57,6 +57,7 @@ export function setUp(early: EarlyStart): void {
   const quitAfterStop = installQuit({
     app,
     savePage: () => lifetime.savePage(),
+    mayLoseWords: () => lifetime.mayLoseWords(),
     lastSteps: [
       () => telemetry.endSession("exited"),
       () => telemetry.endUsage(),

@@ -6,6 +6,7 @@ import { attachWindowBack, pinWindowTitle, showWhenReady } from "../window/contr
 import { reviveCrashedPage } from "../window/crashed-page";
 import { writeDevShortcut } from "../window/dev-shortcut";
 import { appIdentity, applyAppIdentity, iconDirectory } from "../window/identity";
+import { mayLoseWords, serveKeptDrafts } from "../window/kept-drafts";
 import { createLastSave } from "../window/last-save";
 import { loginItemForStartup } from "../window/login-item";
 import { windowOptions } from "../window/options";
@@ -50,6 +51,8 @@ export async function openMainWindow(
   reviveCrashedPage(window, host.dialogs);
   recordPageConsole(window.page, (line) => diagnostics.sources.record(line, true));
   lifetime.savePage = createLastSave(window.page, host.channels);
+  lifetime.mayLoseWords = () => mayLoseWords(window, host.dialogs);
+  serveKeptDrafts(host.channels, userData, lifetime.mayLoseWords);
 
   const zoom = createZoom(window.page);
   const placed = await placeWindow(window, host.screens, windowStateStore(windowStateFile(userData)), zoom);
@@ -68,6 +71,7 @@ export async function openMainWindow(
     scrolling: platform === "darwin" ? preferences : undefined,
     resourceFolder: resourceDirectory(appPath),
     maximizeOnFirstOpen: loginItem.hidden && placed.maximize,
+    isQuitting: startup.quitAfterStop.isUnderWay,
     isFirstRunDone,
     setLoginItem: loginItem.apply,
     onPersonLeft: startup.personLeft.subscribe,

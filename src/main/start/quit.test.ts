@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { HostApp } from "../host";
 import { passTimeByWork } from "../process/testing";
 import { installQuit, type QuitOptions, summarizeResources } from "./quit";
@@ -12,7 +12,9 @@ const never = () => new Promise<never>(() => {});
 
 /** An application that quits as the host does: it asks, closes its windows, asks again and ends. */
 function start(
-  parts: Partial<Pick<QuitOptions, "stop" | "savePage">> & { flush?: () => Promise<unknown> } = {},
+  parts: Partial<Pick<QuitOptions, "stop" | "savePage" | "mayLoseWords">> & {
+    flush?: () => Promise<unknown>;
+  } = {},
 ) {
   const steps: string[] = [];
   const listeners = new Map<string, (event: { preventDefault(): void }) => void>();
@@ -44,6 +46,7 @@ function start(
     {
       app,
       savePage: parts.savePage ?? (() => null),
+      mayLoseWords: parts.mayLoseWords ?? (async () => true),
       lastSteps: [parts.flush ?? step("flush"), step("session"), step("usage")],
       diagnostics: {
         log: (line) => line.includes("bound") && steps.push(line),
@@ -71,20 +74,37 @@ it("does everything once, however often it is asked, and ends with code 0", asyn
 });
 
 it("lets the page save what was typed last before anything stops, but waits only a moment for it", async () => {
-  let saved = () => {};
-  const page = new Promise<void>((resolve) => {
+  let saved = (_isStored: boolean) => {};
+  const page = new Promise<boolean>((resolve) => {
     saved = resolve;
   });
   const quick = start({ savePage: () => page });
   quick.app.quit();
   await new Promise((resolve) => setImmediate(resolve));
   expect(quick.steps).toEqual([]);
-  saved();
+  saved(true);
   expect(await quick.ended).toBe(0);
   const hanging = start({ savePage: never });
   hanging.app.quit();
   expect(await hanging.ended).toBe(0);
   expect(hanging.steps.toSorted()).toEqual(["flush", "session", "stop", "usage"]);
+});
+
+it("stops nothing while words would be lost, until the person gives them up", async () => {
+  const answers = [false, false, true];
+  const { app, steps, ended, quitAfterStop } = start({
+    savePage: async () => false,
+    mayLoseWords: async () => answers.shift() === true,
+  });
+  app.quit();
+  await new Promise((resolve) => setImmediate(resolve));
+  const update = vi.fn(() => true);
+  await new Promise<void>((stay) => quitAfterStop(update, true, stay));
+  expect([steps, quitAfterStop.isUnderWay()]).toEqual([[], false]);
+  app.quit();
+  expect(await ended).toBe(0);
+  expect(update).not.toHaveBeenCalled();
+  expect(steps.toSorted()).toEqual(["flush", "session", "stop", "usage"]);
 });
 
 it("leaves a write that hangs", async () => {
@@ -107,10 +127,14 @@ it("ends with code 0 at its bound when the Runtime never stops", async () => {
 it("goes on with all that it stopped when an update was not installed, and stops it again for the next quit", async () => {
   const { app, steps, ended, quitAfterStop } = start();
   await new Promise<void>((asked) => {
-    quitAfterStop(() => {
-      asked();
-      return false;
-    }, true);
+    quitAfterStop(
+      () => {
+        asked();
+        return false;
+      },
+      true,
+      () => {},
+    );
   });
   await new Promise((resolve) => setImmediate(resolve));
   expect(steps).toEqual(["stop", "resume"]);

@@ -6,7 +6,7 @@ import { QUIT_BOUND_MS, QUIT_GRACE_MS } from "../runtime/lifecycle";
 
 const BOUNDS = {
   /** The longest wait for the page, whose window stays open until then. */
-  saveMs: 1500,
+  saveMs: 3000,
   /** The longest wait for what is still being written or sent. */
   graceMs: QUIT_GRACE_MS,
   /** Counted from the first sign of a quit. */
@@ -24,8 +24,10 @@ export interface QuitDiagnostics {
 
 export interface QuitOptions {
   readonly app: Pick<HostApp, "on" | "quit" | "exit">;
-  /** Has the page save what was typed last; null when there is none. */
-  readonly savePage: () => Promise<unknown> | null;
+  /** Has the page save what was typed last, and tells whether all of it is stored; null when there is none. */
+  readonly savePage: () => Promise<boolean> | null;
+  /** Asks the person whether to go on without what could not be stored. */
+  readonly mayLoseWords: () => Promise<boolean>;
   /** What is still to be written or sent at the very end, all at once. */
   readonly lastSteps: readonly (() => Promise<unknown>)[];
   readonly diagnostics: {
@@ -44,9 +46,11 @@ export interface QuitOptions {
 
 export interface QuitAfterStop {
   /** Stops everything, then runs `prepare`. When that answers false, the app goes on; else it may quit afterwards. */
-  (prepare: () => boolean | Promise<boolean>, quitAfter: boolean): void;
+  (prepare: () => boolean | Promise<boolean>, quitAfter: boolean, onStay: () => void): void;
   /** The app goes on after all: everything starts again that was stopped. */
   callOff(): void;
+  /** Windows that close now may really close. */
+  isUnderWay(): boolean;
 }
 
 /**
@@ -56,7 +60,7 @@ export interface QuitAfterStop {
 export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterStop {
   const { app, lastSteps, diagnostics, stop, resume } = options;
   let resuming: Promise<unknown> = Promise.resolve();
-  let saving: Promise<unknown> | null | undefined;
+  let saving: Promise<boolean> | null | undefined;
   let stopping: Promise<unknown> | undefined;
   let lastWork: "not started" | "running" | "done" = "not started";
   let isArmed = false;
@@ -68,19 +72,29 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
       // A line that cannot be written must not keep the app.
     }
   };
-  /** What is left to wait for; null once the page has saved. */
-  const saveOnce = (): Promise<unknown> | null => {
+  /** Whether Mivo may end. A page that does not answer in time keeps nobody. */
+  const isFreeToEnd = async (saved: Promise<boolean>): Promise<boolean> => {
+    let isStored = true;
+    const told = saved.then((isAll) => {
+      isStored = isAll;
+    });
+    await waitWithTimeout(told, bounds.saveMs);
+    return isStored || options.mayLoseWords();
+  };
+  /** Tells whether Mivo may end; null once the page has saved, or the person gives up what it could not. */
+  const saveOnce = (): Promise<boolean> | null => {
     if (saving !== undefined) return saving;
     const saved = options.savePage();
     saving =
       saved &&
-      waitWithTimeout(saved, bounds.saveMs).finally(() => {
-        saving = null;
+      isFreeToEnd(saved).then((isFree) => {
+        saving = isFree ? null : undefined;
+        return isFree;
       });
     return saving;
   };
   const stopOnce = (): Promise<unknown> => {
-    stopping ??= Promise.all([saveOnce(), resuming])
+    stopping ??= resuming
       .then(nextTurn)
       .then(stop)
       .catch((error) => reportMainError(error, { site: "main.quit.stop" }));
@@ -119,13 +133,15 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
   };
 
   app.on("before-quit", (event) => {
-    armBound();
-    void stopOnce();
     log("quit: before-quit");
     const saved = saveOnce();
-    if (!saved) return;
-    event.preventDefault();
-    void saved.then(app.quit);
+    if (saved) {
+      event.preventDefault();
+      void saved.then((isFree) => isFree && app.quit());
+      return;
+    }
+    armBound();
+    void stopOnce();
   });
   app.on("quit", () => log("quit: quit"));
   app.on("will-quit", (event) => {
@@ -143,15 +159,20 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
     stopping = undefined;
     resuming = resume().catch((error) => reportMainError(error, { site: "main.quit.resume" }));
   };
-  const stopThen = async (prepare: () => boolean | Promise<boolean>, quitAfter: boolean) => {
+  const stopThen: (...given: Parameters<QuitAfterStop>) => Promise<void> = async (
+    prepare,
+    quitAfter,
+    onStay,
+  ) => {
+    if ((await saveOnce()) === false) return onStay();
     await stopOnce();
     if (!(await prepare())) callOff();
     else if (quitAfter) app.quit();
   };
-  return Object.assign(
-    (prepare: () => boolean | Promise<boolean>, quitAfter: boolean) => void stopThen(prepare, quitAfter),
-    { callOff },
-  );
+  return Object.assign((...given: Parameters<QuitAfterStop>) => void stopThen(...given), {
+    callOff,
+    isUnderWay: () => isArmed,
+  });
 }
 
 /** After what runs now, the host's own quit signal for example. */

@@ -23,6 +23,8 @@ export interface Lifetime extends StopSequence {
   flushWindowState: () => Promise<void>;
   stopAudio: () => Promise<void>;
   savePage: LastSave;
+  /** Asks the person, where what they wrote could be stored nowhere. */
+  mayLoseWords: () => Promise<boolean>;
 }
 
 export const createLifetime = (): Lifetime => ({
@@ -32,6 +34,7 @@ export const createLifetime = (): Lifetime => ({
   flushWindowState: async () => {},
   stopAudio: async () => {},
   savePage: () => null,
+  mayLoseWords: async () => true,
 });
 
 /** What is settled before the host is ready, for everything that comes after. */

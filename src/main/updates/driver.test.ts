@@ -72,7 +72,7 @@ function start({
         stops += 1;
         launched = beforeLaunch().then(prepare);
       },
-      { callOff() {} },
+      { callOff() {}, isUnderWay: () => false },
     ),
   });
   if (!driver) throw new Error("There is no driver");

@@ -102,6 +102,7 @@ function start(platform: NodeJS.Platform, options: Partial<ShellOptions> = {}) {
     zoom: createZoom(window.page),
     resourceFolder: "/resources",
     maximizeOnFirstOpen: false,
+    isQuitting: () => false,
     isFirstRunDone: async () => true,
     setLoginItem: async () => {},
     onPersonLeft(listener) {
@@ -138,7 +139,8 @@ function start(platform: NodeJS.Platform, options: Partial<ShellOptions> = {}) {
 }
 
 it("hides a closed window, out of full screen first, and lets it go when the app quits", async () => {
-  const { steps, state, app, frame, close } = start("linux");
+  let isQuitting = false;
+  const { steps, state, frame, close } = start("linux", { isQuitting: () => isQuitting });
   expect(await close()).toBe(true);
   // The first time the person learns where the window went.
   expect(steps).toEqual(["hide", ["notify", "Mivo is still running"]]);
@@ -152,7 +154,7 @@ it("hides a closed window, out of full screen first, and lets it go when the app
   frame.emit("leave-full-screen");
   expect(steps).toContain("hide");
 
-  app.emit("before-quit");
+  isQuitting = true;
   expect(await close()).toBe(false);
 });
 

@@ -5,8 +5,8 @@ import {
   withoutAccountFeatures,
 } from "@mivo/shared/account/contract";
 import { accountRequests } from "@mivo/shared/bridge/requests/account";
+import { appRequests } from "@mivo/shared/bridge/requests/app";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { pause } from "@mivo/shared/values/pause";
 import { askBridge, bridgeOf } from "../device/bridge";
 import {
   type AccountRefusal,
@@ -17,12 +17,9 @@ import {
   profileStore,
   SIGNED_OUT,
 } from "../stores/account";
-import { saveAllDrafts } from "../stores/drafts";
+import { storeAllDrafts } from "../stores/kept-drafts";
 
 type Accepted = Extract<AccountReply, { readonly ok: true }>;
-
-/** What the Runtime has not taken by then waits in the page's own storage for the person's next sign-in. */
-const SAVE_LIMIT_MS = 2000;
 
 const FAILED = { ok: false, error: "failed" } as const;
 
@@ -46,12 +43,16 @@ export async function accountRequest(request: AccountRequest, site: string): Pro
 /** Whether the request was granted; the page then shows what came of it, and otherwise why not. */
 export async function runAccountOperation(request: AccountRequest): Promise<boolean> {
   // Afterwards the Runtime takes nothing more that is this person's.
-  if (request.op === "signOut") await Promise.race([saveAllDrafts(), pause(SAVE_LIMIT_MS)]);
+  if (request.op === "signOut" && !(await storeAllDrafts()) && !(await mayLoseDrafts())) return false;
   const reply = await accountRequest(request, "account.action");
   if (reply.ok) applyAccountReply(reply);
   else applyAccountFailure(reply.error, request.op === "read");
   return reply.ok;
 }
+
+/** Whether the person gives up what could be stored nowhere. */
+const mayLoseDrafts = (): Promise<boolean> =>
+  askBridge(bridgeOf(), appRequests.mayLoseDrafts).catch(() => true);
 
 export function applyAccountReply({ account, offline, emailLink, profile, lost }: Accepted): void {
   const known = accountStore.getSnapshot();

@@ -5,6 +5,7 @@ import { z } from "zod";
 import { guardLazyImport } from "../device/app-updated";
 import { askBridge, bridgeOf } from "../device/bridge";
 import { currentDraft, setDraftText } from "../stores/drafts";
+import { finishBeforeEnd } from "../stores/kept-drafts";
 import { onAppDataReset } from "../stores/lifecycle";
 import { subscribeLoadedTables, tablesLoaded } from "../stores/loaded";
 import { recordsOwner } from "../stores/record-session";
@@ -125,6 +126,8 @@ function createDictation(draftId: string) {
 export async function finishDictations(except?: Dictation): Promise<void> {
   await Promise.all([...underWay.values()].map((one) => one !== except && one.finish()));
 }
+
+finishBeforeEnd(finishDictations);
 
 onAppDataReset(() => {
   for (const dictation of underWay.values()) dictation.cancel();

@@ -51,6 +51,9 @@ export const UPDATE_READY_CHANNEL = "mivo:update-ready";
 export const MOVE_TO_STABLE_CHANNEL = "mivo:move-to-stable";
 export const TELEMETRY_CHANNEL = "mivo:telemetry";
 export const SAVE_DRAFTS_CHANNEL = "mivo:save-drafts";
+export const KEEP_DRAFTS_CHANNEL = "mivo:keep-drafts";
+export const KEPT_DRAFTS_CHANNEL = "mivo:kept-drafts";
+export const LOSE_DRAFTS_CHANNEL = "mivo:lose-drafts";
 export const CRASH_EVENT_CHANNEL = "mivo:crash-event";
 export const REPORT_INFO_CHANNEL = "mivo:report-info";
 export const REPORT_CONTENTS_CHANNEL = "mivo:report-contents";
@@ -129,6 +132,9 @@ export const CHANNELS = {
   [TELEMETRY_CHANNEL]: { request: "telemetry" },
   // Mivo quits, and waits a moment until the page answers that what was typed is saved.
   [SAVE_DRAFTS_CHANNEL]: { request: "draftsSaved", push: "onSaveDrafts" },
+  [KEEP_DRAFTS_CHANNEL]: { request: "keepDrafts" },
+  [KEPT_DRAFTS_CHANNEL]: { request: "keptDrafts" },
+  [LOSE_DRAFTS_CHANNEL]: { request: "mayLoseDrafts" },
   // The page's crash-report client: errors and crashes take this way and no other.
   [CRASH_EVENT_CHANNEL]: { request: "crashEvent" },
   [REPORT_INFO_CHANNEL]: { request: "reportInfo" },

@@ -85,6 +85,11 @@ const english = {
   "pageCrash.title": "Mivo’s window stopped working again",
   "pageCrash.body":
     "Your teammates go on working, and you can continue where you were. If it keeps happening, restart Mivo.",
+  "unsaved.title": "Some of what you wrote isn’t saved",
+  "unsaved.body":
+    "Mivo can’t store it at the moment. Perhaps the disk is full. If you leave now, those words are lost.",
+  "unsaved.stay": "Stay",
+  "unsaved.leave": "Leave anyway",
   "tray.hiddenTitle": "Mivo is still running",
   "tray.hiddenBody": "Your teammates go on working. To open Mivo again, click here or on its icon.",
   "tray.open": "Open Mivo",
@@ -199,6 +204,11 @@ const norwegian: Readonly<Record<keyof typeof english, string>> = {
   "pageCrash.title": "Vinduet til Mivo sluttet å virke på nytt",
   "pageCrash.body":
     "Teamkollegene dine jobber videre, og du kan fortsette der du var. Start Mivo på nytt hvis det skjer igjen.",
+  "unsaved.title": "Noe av det du skrev, er ikke lagret",
+  "unsaved.body":
+    "Mivo kan ikke lagre det akkurat nå. Kanskje disken er full. Hvis du avslutter nå, går ordene tapt.",
+  "unsaved.stay": "Bli",
+  "unsaved.leave": "Avslutt likevel",
   "tray.hiddenTitle": "Mivo kjører fortsatt",
   "tray.hiddenBody":
     "Teamkollegene dine jobber videre. Klikk her eller på ikonet til Mivo for å åpne Mivo igjen.",
@@ -314,6 +324,11 @@ const portuguese: Readonly<Record<keyof typeof english, string>> = {
   "pageCrash.title": "A janela do Mivo parou de funcionar de novo",
   "pageCrash.body":
     "Seus colegas de equipe continuam trabalhando, e você pode continuar de onde parou. Se isso se repetir, reinicie o Mivo.",
+  "unsaved.title": "Parte do que você escreveu não foi salva",
+  "unsaved.body":
+    "O Mivo não consegue salvar isso no momento. Talvez o disco esteja cheio. Se você sair agora, essas palavras serão perdidas.",
+  "unsaved.stay": "Ficar",
+  "unsaved.leave": "Sair mesmo assim",
   "tray.hiddenTitle": "O Mivo continua em execução",
   "tray.hiddenBody":
     "Seus colegas de equipe continuam trabalhando. Para abrir o Mivo de novo, clique aqui ou no ícone dele.",
