@@ -1,6 +1,5 @@
-import { noteDraftKey } from "@mivo/shared/records/draft";
 import { isEmptyDraft } from "./draft";
-import { clearDraft, currentDraft, draftsLoaded, editDraft } from "./drafts";
+import { clearDraft, currentDraft, draftsLoaded, editDraft, editDrafts } from "./drafts";
 
 /** An edit of a note that is not saved yet. */
 export interface KeptEdit {
@@ -9,16 +8,22 @@ export interface KeptEdit {
   readonly version: string | null;
 }
 
-export const keepEdit = (view: string, { text, version }: KeptEdit): void =>
-  editDraft(noteDraftKey(view), { text, edited: version });
+export const keepEdit = (draftId: string, { text, version }: KeptEdit): void =>
+  editDraft(draftId, { text, edited: version });
 
-export function forgetEdit(view: string): void {
-  if (!isEmptyDraft(currentDraft(noteDraftKey(view)))) clearDraft(noteDraftKey(view));
+export function forgetEdit(draftId: string): void {
+  if (!isEmptyDraft(currentDraft(draftId))) clearDraft(draftId);
 }
 
-/** What an earlier page left of the edit. */
-export async function keptEdit(view: string): Promise<KeptEdit | null> {
+/** What an earlier page left of the edit, also where an earlier version kept it under another id. */
+export async function keptEdit(draftId: string, earlierId: string): Promise<KeptEdit | null> {
   if (!(await draftsLoaded())) return null;
-  const draft = currentDraft(noteDraftKey(view));
-  return isEmptyDraft(draft) ? null : { text: draft.text, version: draft.edited };
+  const [draft, earlier] = [currentDraft(draftId), currentDraft(earlierId)];
+  if (!isEmptyDraft(draft)) return { text: draft.text, version: draft.edited };
+  if (isEmptyDraft(earlier)) return null;
+  editDrafts([
+    [draftId, earlier],
+    [earlierId, draft],
+  ]);
+  return { text: earlier.text, version: earlier.edited };
 }

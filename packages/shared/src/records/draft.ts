@@ -84,11 +84,26 @@ export const takenBackOf = (draftId: string): string | null => /^back:(.*):.*$/.
 export const answerDraftKey = (requestId: string, questionId = ""): string =>
   `answer:${requestId}:${questionId}`;
 
-/** The id of the unsaved edit of a note. The view's key names the chat that it belongs to. */
-export const noteDraftKey = (view: string): string => `note:${view}`;
+/** A file that a chat links. */
+export interface NotePlace {
+  readonly chat: string;
+  readonly folder: string | undefined;
+  /** Its path in that folder. */
+  readonly file: string;
+}
+
+const NOTE = "note:";
+
+/** The id of the unsaved edit of a note. With another one, nobody would find what is stored. */
+export const noteDraftKey = ({ folder, chat, file }: NotePlace): string =>
+  `${NOTE}${JSON.stringify([folder, chat, file])}`;
+
+/** The same as earlier versions stored it: by the project, or the chat that has the folder to itself. */
+export const earlierNoteDraftKey = (owner: string | readonly string[], { chat, file }: NotePlace): string =>
+  `${NOTE}${JSON.stringify([owner, chat, file])}`;
 
 export const isNoteDraftOf = (draftId: string, recordId: string): boolean =>
-  draftId.startsWith(noteDraftKey("")) && draftId.includes(JSON.stringify(recordId));
+  draftId.startsWith(NOTE) && draftId.includes(JSON.stringify(recordId));
 
 /**
  * The id of what the person has begun to fill in. `about`: the record that the form is about, or whatever else tells it from

@@ -7,7 +7,7 @@ import { useKeptFocus } from "../../../ui/kept-focus";
 import { lazyComponent } from "../../../ui/lazy-component";
 import { RenderFailureBoundary } from "../../../ui/render-failure-boundary";
 import type { DraftGuard } from "../panel/context";
-import { type ViewReference, viewKey } from "../reference";
+import { noteDraftsOf, type ViewReference } from "../reference";
 import type { ViewPhase } from "../slots";
 import { ViewEditFrame } from "./frame";
 import { useUnsavedViewGuard } from "./guard";
@@ -42,7 +42,7 @@ interface MarkdownViewEditorProps {
 /** A note that can be edited in its place. */
 export function MarkdownViewEditor(props: MarkdownViewEditorProps) {
   const { editing, generation, reference, read, phase, guard, reveal, header } = props;
-  const session = useViewEditSession(editing, { key: viewKey(reference), generation }, preloadEditor);
+  const session = useViewEditSession(editing, noteDraftsOf(reference), generation, preloadEditor);
   const { text } = useI18n();
   const { state, input, save, cancel } = session;
   const isEditing = state.mode === "edit" && state.base !== null;

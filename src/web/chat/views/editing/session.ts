@@ -2,6 +2,7 @@ import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/ext
 import { useEffect, useRef, useState } from "react";
 import { useStore } from "../../../hooks/use-store";
 import { forgetEdit, type KeptEdit, keepEdit, keptEdit } from "../../../stores/kept-edit";
+import type { noteDraftsOf } from "../reference";
 import {
   canSaveViewEdit,
   hasUnsavedEdit,
@@ -173,17 +174,11 @@ export function createViewEdit(prepare: () => Promise<void> = async () => {}): V
   };
 }
 
-interface EditedView {
-  /** Names it, also for the next page. */
-  readonly key: string;
-  /** Rises with each change of the file. */
-  readonly generation: number;
-}
-
-/** The edit of a view's text. */
+/** The edit of a view's text. `generation` rises with each change of the file. */
 export function useViewEditSession(
   editing: ViewEditTarget | null,
-  { key, generation }: EditedView,
+  [draftId, earlierId]: ReturnType<typeof noteDraftsOf>,
+  generation: number,
   prepare?: () => Promise<void>,
 ): ViewEditSession {
   const [run] = useState(() => createViewEdit(prepare));
@@ -193,18 +188,20 @@ export function useViewEditSession(
     run.follow(editing);
     if (!editing || isFollowed.current) return;
     isFollowed.current = true;
-    void keptEdit(key).then((left) => left && !run.getSnapshot().state.base && run.restore(left));
-  }, [run, editing, key]);
+    void keptEdit(draftId, earlierId).then(
+      (left) => left && !run.getSnapshot().state.base && run.restore(left),
+    );
+  }, [run, editing, draftId, earlierId]);
   const { base, draft } = state;
   useEffect(() => {
     if (!base) return;
-    if (draft === base.text) forgetEdit(key);
-    else keepEdit(key, { text: draft, version: base.version });
-  }, [key, base, draft]);
+    if (draft === base.text) forgetEdit(draftId);
+    else keepEdit(draftId, { text: draft, version: base.version });
+  }, [draftId, base, draft]);
   const cancel = () => {
     run.cancel();
     // The view may be gone before it is drawn again.
-    if (!hasUnsavedEdit(run.getSnapshot().state)) forgetEdit(key);
+    if (!hasUnsavedEdit(run.getSnapshot().state)) forgetEdit(draftId);
   };
   const seen = useRef(generation);
   useEffect(() => {
