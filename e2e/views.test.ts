@@ -221,12 +221,17 @@ it("loses no unsaved words of a note with the page, nor without the person's yes
     await page.getByRole("link", { name: "show sales" }).first().click({ button: "right" });
     await page.getByRole("menuitem", { name: "Delete chat" }).click();
   };
+  // Neither the chat nor the words are gone before both questions are answered.
   await remove();
+  await press("Cancel");
+  await words.waitFor();
+  await remove();
+  await press("Delete chat");
   await press("Keep editing");
   await words.waitFor();
   await remove();
-  await press("Discard changes");
   await press("Delete chat");
+  await press("Discard changes");
   await page.getByRole("dialog").waitFor({ state: "detached" });
   await page.getByRole("main").getByText("Ana").first().waitFor();
   expect(await page.getByText("can’t find this chat").count()).toBe(0);

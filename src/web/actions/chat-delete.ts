@@ -2,7 +2,6 @@ import type { ReactNode } from "react";
 import { featureOff } from "../device/bridge";
 import { useI18n } from "../i18n/use-i18n";
 import { chatHash, coworkerRoute } from "../router/hashes";
-import { runUnlessGuarded } from "../router/leave-guards";
 import { navigate } from "../router/router";
 import { confirmLifecycle } from "../runtime/lifecycle";
 import { findChat } from "../stores/records";
@@ -26,9 +25,6 @@ export function useDeleteChatItem(): {
   const { text } = useI18n();
   const { ask, dialog } = useManageFailedDialog();
   const key = "chat.menu.delete";
-  /** With the chat goes what stands beside it: who has unsaved words there hears of them before anything is gone. */
-  const askFirst = (chatId: string) =>
-    isAtChat(chatId) ? runUnlessGuarded(() => askWhether(chatId)) : askWhether(chatId);
   function askWhether(chatId: string) {
     const chat = deletableChat(chatId);
     if (!chat) return;
@@ -38,6 +34,7 @@ export function useDeleteChatItem(): {
       confirm: text(key),
       confirmTrack: key,
       danger: true,
+      endsEdits: isAtChat(chatId),
       run: async () => !featureOff("openLocally") && (await confirmLifecycle("chat", "remove", chatId)),
       done: () => isAtChat(chatId) && navigate(coworkerRoute(chat.coworker_id)),
     });
@@ -45,7 +42,15 @@ export function useDeleteChatItem(): {
   return {
     items: (chatId) =>
       deletableChat(chatId)
-        ? [{ label: text(key), track: key, icon: "trash", tone: "danger", onSelect: () => askFirst(chatId) }]
+        ? [
+            {
+              label: text(key),
+              track: key,
+              icon: "trash",
+              tone: "danger",
+              onSelect: () => askWhether(chatId),
+            },
+          ]
         : [],
     dialog,
   };

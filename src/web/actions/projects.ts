@@ -1,6 +1,5 @@
 import type { ReactNode } from "react";
 import { useI18n } from "../i18n/use-i18n";
-import { runUnlessGuarded } from "../router/leave-guards";
 import { navigate } from "../router/router";
 import { appLifecycle, confirmLifecycle, tellPartial } from "../runtime/lifecycle";
 import { findProject, getChats } from "../stores/records";
@@ -44,18 +43,16 @@ export function useProjectActions(): ProjectActions {
     const { name: project = "", folder = "" } = projectOf(projectId) ?? {};
     const count = getChats().filter(({ value }) => value.project_id === projectId).length;
     const confirm = "project.menu.remove";
-    // It leads away from here: who has unsaved words hears of them before anything is gone.
-    runUnlessGuarded(() =>
-      ask({
-        title: text("project.remove.title", { project }),
-        body: text("project.remove.body", { project, count, folder }),
-        confirm: text(confirm),
-        confirmTrack: confirm,
-        danger: true,
-        run: () => confirmLifecycle("project", "remove", projectId),
-        done: () => navigate("#/needs-you"),
-      }),
-    );
+    ask({
+      title: text("project.remove.title", { project }),
+      body: text("project.remove.body", { project, count, folder }),
+      confirm: text(confirm),
+      confirmTrack: confirm,
+      danger: true,
+      endsEdits: true,
+      run: () => confirmLifecycle("project", "remove", projectId),
+      done: () => navigate("#/needs-you"),
+    });
   }
 
   return {

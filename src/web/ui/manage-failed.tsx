@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
+import { runUnlessGuarded } from "../router/leave-guards";
 import { ConfirmDialog } from "./dialog";
 
 /** What the person is asked before something they have is put away or removed. */
@@ -10,6 +11,8 @@ export interface ManageRequest {
   readonly confirm: string;
   readonly confirmTrack: MessageKey;
   readonly danger?: boolean;
+  /** What the person edits on the screen goes with it: once they have said yes, they are asked about unsaved words. */
+  readonly endsEdits?: boolean;
   /** False when it came only part of the way and can be tried again. */
   readonly run: () => Promise<boolean>;
   readonly done?: () => void;
@@ -32,9 +35,16 @@ export function useManageFailedDialog(): {
     setShown(isDone ? null : { request, phase: "failed" });
     if (isDone) request.done?.();
   }
+  function confirm() {
+    if (!request.endsEdits || phase !== "asked") return void run();
+    setShown(null);
+    runUnlessGuarded(run);
+  }
   return {
     ask,
-    dialog: <ManageDialog request={request} phase={phase} onCancel={() => setShown(null)} onConfirm={run} />,
+    dialog: (
+      <ManageDialog request={request} phase={phase} onCancel={() => setShown(null)} onConfirm={confirm} />
+    ),
   };
 }
 
@@ -42,7 +52,7 @@ interface ManageDialogProps {
   readonly request: ManageRequest;
   readonly phase: Phase;
   readonly onCancel: () => void;
-  readonly onConfirm: () => Promise<void>;
+  readonly onConfirm: () => void;
 }
 
 function ManageDialog({ request, phase, onCancel, onConfirm }: ManageDialogProps) {
@@ -60,7 +70,7 @@ function ManageDialog({ request, phase, onCancel, onConfirm }: ManageDialogProps
       confirmTrack={hasFailed ? "common.tryAgain" : request.confirmTrack}
       busy={phase === "running" || phase === "runningAgain"}
       onCancel={onCancel}
-      onConfirm={() => void onConfirm()}
+      onConfirm={onConfirm}
     />
   );
 }

@@ -35,6 +35,7 @@ export function useRemoveCoworker(): CoworkerRemoval {
       confirm: text(confirm),
       confirmTrack: confirm,
       danger: true,
+      endsEdits: true,
       run: () => removeCoworker(id),
       done: () => navigate(COWORKERS_HASH),
     });
