@@ -69,7 +69,7 @@ it("mentions coworkers by keyboard alone, and only sends once the list is closed
   await page.keyboard.type("Ask @an");
   expect(await list.getByRole("option").allTextContents()).toEqual(["AAnaLead", "AAnabel"]);
   await page.keyboard.press("ArrowDown");
-  await page.keyboard.press("Enter");
+  await page.keyboard.press("Tab");
   await page.keyboard.type("and @bo");
   await page.keyboard.press("Escape");
   expect(await list.count()).toBe(0);
@@ -125,4 +125,12 @@ it("quotes what was selected with the pointer, once the button is let go", async
     "> The totals agree.\n> \n> Two orders are missing.\n\n",
   );
   await quoteButton().waitFor({ state: "detached" });
+});
+
+it("takes the next letters as the answer of who wants to give another one than there is", async () => {
+  const questions = await gallery.newPage();
+  await questions.goto(galleryAddress({ only: ["transcript"] }));
+  await questions.getByRole("button", { name: "Other", exact: true }).first().click();
+  await questions.keyboard.type("Sent");
+  expect(await questions.getByRole("textbox", { name: "Your answer" }).first().inputValue()).toBe("Sent");
 });

@@ -59,7 +59,7 @@ export function MentionPicker({
   const field = useRef<HTMLTextAreaElement | null>(null);
   const [caret, setCaret] = useState(value.length);
   const [isDismissed, setDismissed] = useState(false);
-  /** Whom Enter takes; null until the list has somebody for what is typed now. */
+  /** Whom Enter and Tab take; null until the list has somebody for what is typed now. */
   const [activeId, setActiveId] = useState<string | null>(null);
   const caretAfterChoice = useRef<number | null>(null);
 
@@ -133,8 +133,9 @@ export function MentionPicker({
       const next = (active ? options.indexOf(active) : -1) + step;
       setActiveId(options[Math.max(0, Math.min(options.length - 1, next))]?.id ?? null);
     } else if (key === "Escape") setDismissed(true);
-    else if (key !== "Enter" || event.ctrlKey || event.metaKey || event.shiftKey) return;
+    else if ((key !== "Enter" && key !== "Tab") || event.ctrlKey || event.metaKey || event.shiftKey) return;
     else if (active) choose(active);
+    else if (key === "Tab") return;
     event.preventDefault();
     event.stopPropagation();
   });

@@ -1,4 +1,5 @@
 import type { Question } from "@mivo/shared/runtime/protocol/questions";
+import { useCallback, useRef } from "react";
 import type { I18n } from "../../../i18n/use-i18n";
 import { BaseButton } from "../../../ui/button";
 import { Checkbox, optionClass } from "../../../ui/choice";
@@ -32,6 +33,12 @@ export function QuestionOptions(props: QuestionOptionsProps) {
   const { question, stepped, browserChoices, text, disabled, selected, other, free } = props;
   const { options, multi_select, allow_free_text, required, secret, limits } = question;
   const hasOptions = options.length > 0;
+  /** Who has just asked for the field writes there. */
+  const isFieldAskedFor = useRef(false);
+  const focusAskedFor = useCallback((field: HTMLInputElement | null) => {
+    if (isFieldAskedFor.current) field?.focus();
+    isFieldAskedFor.current = false;
+  }, []);
   const way = multi_select ? "chat.question.multiple" : "chat.question.single";
   return (
     <fieldset disabled={disabled} className="flex min-w-0 flex-col gap-space-8">
@@ -63,11 +70,15 @@ export function QuestionOptions(props: QuestionOptionsProps) {
           multiple={multi_select}
           chosen={other}
           disabled={disabled}
-          onChoose={props.onOther}
+          onChoose={() => {
+            isFieldAskedFor.current = !other;
+            props.onOther();
+          }}
         />
       )}
       {allow_free_text && (!hasOptions || other) && (
         <Field
+          ref={focusAskedFor}
           kind="input"
           type={secret ? "password" : "text"}
           label={text("chat.question.answerLabel")}
