@@ -5,7 +5,6 @@ import {
   withoutAccountFeatures,
 } from "@mivo/shared/account/contract";
 import { accountRequests } from "@mivo/shared/bridge/requests/account";
-import { appRequests } from "@mivo/shared/bridge/requests/app";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { askBridge, bridgeOf } from "../device/bridge";
 import {
@@ -17,7 +16,7 @@ import {
   profileStore,
   SIGNED_OUT,
 } from "../stores/account";
-import { storeAllDrafts } from "../stores/kept-drafts";
+import { mayLeaveDrafts } from "../stores/kept-drafts";
 
 type Accepted = Extract<AccountReply, { readonly ok: true }>;
 
@@ -43,16 +42,12 @@ export async function accountRequest(request: AccountRequest, site: string): Pro
 /** Whether the request was granted; the page then shows what came of it, and otherwise why not. */
 export async function runAccountOperation(request: AccountRequest): Promise<boolean> {
   // Afterwards the Runtime takes nothing more that is this person's.
-  if (request.op === "signOut" && !(await storeAllDrafts()) && !(await mayLoseDrafts())) return false;
+  if (request.op === "signOut" && !(await mayLeaveDrafts())) return false;
   const reply = await accountRequest(request, "account.action");
   if (reply.ok) applyAccountReply(reply);
   else applyAccountFailure(reply.error, request.op === "read");
   return reply.ok;
 }
-
-/** Whether the person gives up what could be stored nowhere. */
-const mayLoseDrafts = (): Promise<boolean> =>
-  askBridge(bridgeOf(), appRequests.mayLoseDrafts).catch(() => true);
 
 export function applyAccountReply({ account, offline, emailLink, profile, lost }: Accepted): void {
   const known = accountStore.getSnapshot();

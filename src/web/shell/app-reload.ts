@@ -1,11 +1,5 @@
-import { reportHandledError } from "@mivo/shared/report/handled";
-import { pause } from "@mivo/shared/values/pause";
 import { markReloadedFrom, showLoopGuard } from "../device/app-updated";
-import { keepInSession } from "../stores/kept-drafts";
-import { unsavedDrafts } from "../stores/left-drafts";
-
-/** How long the Runtime has to take the drafts before they are kept here. */
-const SAVE_LIMIT_MS = 2000;
+import { mayLeaveDrafts, storeAllDrafts } from "../stores/kept-drafts";
 
 let isReloading = false;
 
@@ -13,19 +7,9 @@ let isReloading = false;
 export async function reloadForUpdate(automatic: boolean): Promise<void> {
   if (isReloading) return;
   isReloading = true;
-  const isKept = await keepUnsentDrafts();
+  const isKept = await (automatic ? storeAllDrafts() : mayLeaveDrafts());
   const isMarked = markReloadedFrom();
-  if (automatic && !(isKept && isMarked)) showLoopGuard();
-  else window.location.reload();
+  if (isKept && (isMarked || !automatic)) window.location.reload();
+  else if (automatic) showLoopGuard();
   isReloading = false;
-}
-
-async function keepUnsentDrafts(): Promise<boolean> {
-  try {
-    keepInSession(await unsavedDrafts(pause(SAVE_LIMIT_MS)));
-    return true;
-  } catch (error) {
-    reportHandledError(error, { site: "app_updated.save_drafts" });
-    return false;
-  }
 }

@@ -3,6 +3,7 @@ import { createPortal } from "react-dom";
 import { type AppUpdateState, useAppUpdateState } from "../device/app-updated";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
+import { useAllKept } from "../stores/kept-drafts";
 import { trackErrorShown } from "../telemetry/usage";
 import { Banner } from "../ui/banner";
 import { BaseButton } from "../ui/button";
@@ -43,11 +44,12 @@ function UpdatedNotice({ state }: { readonly state: NonNullable<AppUpdateState> 
     if (isCounting && seconds === 0) reloadByItself();
   }, [isCounting, seconds]);
 
+  const toReload = useAllKept() ? "app.updated.loopGuard" : "common.notKept";
   const label = isCounting ? "app.updated.reloadNow" : "app.updated.reload";
   return (
     <AppUpdatedBanner
       title={text("app.updated.title")}
-      detail={isCounting ? text("app.updated.countdown", { seconds }) : text("app.updated.loopGuard")}
+      detail={isCounting ? text("app.updated.countdown", { seconds }) : text(toReload)}
       track={label}
       label={text(label)}
       busy={isBusy}

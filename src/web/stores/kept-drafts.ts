@@ -2,9 +2,11 @@ import { appRequests } from "@mivo/shared/bridge/requests/app";
 import { DraftPartsSchema } from "@mivo/shared/records/draft";
 import { appScopeOf, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import { reportHandledError } from "@mivo/shared/report/handled";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { pause } from "@mivo/shared/values/pause";
 import { z } from "zod";
 import { askBridge, bridgeOf } from "../device/bridge";
+import { useStore } from "../hooks/use-store";
 import {
   draftsNotSavedYet,
   type KeptDrafts,
@@ -26,14 +28,24 @@ const KeptDraftSchema = z.object({
 });
 const KeptDraftsSchema = z.array(z.tuple([z.string(), KeptDraftSchema]));
 
-/** What is kept in the session ends with Mivo. */
-export function keepInSession(drafts: KeptDrafts): void {
+/** What is kept in the session ends with Mivo. False where it is too long for that. */
+function keepInSession(drafts: KeptDrafts): boolean {
   const owner = recordsOwner();
-  if (!owner) return;
+  if (!owner) return true;
   const key = keptDraftsKey(owner);
-  if (drafts.length === 0) sessionStorage.removeItem(key);
-  else sessionStorage.setItem(key, JSON.stringify(drafts));
+  try {
+    if (drafts.length > 0) sessionStorage.setItem(key, JSON.stringify(drafts));
+    else sessionStorage.removeItem(key);
+    return true;
+  } catch {
+    sessionStorage.removeItem(key);
+    return false;
+  }
 }
+
+/** False while some of what the person wrote is stored nowhere. */
+const allKeptStore = createExternalStore(true);
+export const useAllKept = (): boolean => useStore(allKeptStore);
 
 /** What the main process keeps of the owner's drafts, as far as is known, and what it is to keep. */
 let onDisk: string | null = null;
@@ -56,25 +68,19 @@ async function writeWanted(owner: string): Promise<boolean> {
     isKept = await askBridge(bridgeOf(), appRequests.keepDrafts, { owner, drafts }).catch(() => false);
     if (isKept) onDisk = drafts;
   } while (isKept && onDisk !== wanted);
+  allKeptStore.set(isKept);
   keeping = null;
   return isKept;
 }
 
 /** Keeps the last words typed until the Runtime has them: a page that ends has no time left to send them. */
 export function keepDraftsOverReload(): void {
-  let isFull = false;
   onUnsavedDrafts((isSavable) => {
     const drafts = draftsNotSavedYet();
-    try {
-      keepInSession(drafts);
-      isFull = false;
-    } catch (error) {
-      // A text too long to be kept here is so with every further letter.
-      if (!isFull) reportHandledError(error, { site: "app_updated.save_drafts" });
-      isFull = true;
-    }
+    const isInSession = keepInSession(drafts);
     const isAllSaved = drafts.length === 0;
-    if (isAllSaved ? onDisk !== null : !isSavable) void keepOnDisk(drafts);
+    if (isAllSaved ? onDisk !== null : !(isSavable && isInSession)) void keepOnDisk(drafts);
+    else if (isAllSaved) allKeptStore.set(true);
   });
 }
 
@@ -93,6 +99,10 @@ export async function storeAllDrafts(): Promise<boolean> {
   const left = await unsavedDrafts(timeUp);
   return (left.length === 0 || (await keepOnDisk(left))) && isWritten;
 }
+
+/** Whether nothing is lost now, or the person gives up what could be stored nowhere. */
+export const mayLeaveDrafts = async (): Promise<boolean> =>
+  (await storeAllDrafts()) || askBridge(bridgeOf(), appRequests.mayLoseDrafts).catch(() => true);
 
 let isRestored = false;
 

@@ -1,5 +1,7 @@
 import { type ReactNode, useId } from "react";
+import type { MessageKey } from "../../../i18n/catalogs/en/index";
 import { useI18n } from "../../../i18n/use-i18n";
+import { useAllKept } from "../../../stores/kept-drafts";
 import { Banner, type BannerAction, StatusStrip } from "../../../ui/banner";
 import { ToastStack } from "../../../ui/toast-stack";
 import { useErrorToast } from "../../../ui/toasts";
@@ -21,6 +23,7 @@ interface ViewEditFrameProps {
 export function ViewEditFrame({ session, phase, onDiscard, children }: ViewEditFrameProps) {
   const { state, available, save } = session;
   const scope = useId();
+  const whileKept = useWhileKept();
   const failure = state.notice?.kind === "failed" && state.notice;
   const isOffline = failure && failure.reason === "offline";
   useErrorToast(
@@ -28,7 +31,9 @@ export function ViewEditFrame({ session, phase, onDiscard, children }: ViewEditF
     { key: "chat.views.edit.failed.title" },
     {
       scope,
-      detail: { key: isOffline ? "chat.views.edit.failed.offline" : "chat.views.edit.failed.error" },
+      detail: {
+        key: whileKept(isOffline ? "chat.views.edit.failed.offline" : "chat.views.edit.failed.error"),
+      },
       retry: save,
       reportAlways: true,
     },
@@ -42,11 +47,18 @@ export function ViewEditFrame({ session, phase, onDiscard, children }: ViewEditF
   );
 }
 
+/** Most of what is told of a draft that was not saved says that it is kept. */
+function useWhileKept(): (key: MessageKey) => MessageKey {
+  const isKept = useAllKept();
+  return (key) => (isKept ? key : "common.notKept");
+}
+
 /** The one thing that the person has to know of the edit. */
 export function ViewEditNotice({ session, phase, onDiscard }: Omit<ViewEditFrameProps, "children">) {
   const { text } = useI18n();
   const { state, available, openLatest, closeLatest } = session;
   const { latest, conflict, unavailable, notice } = state;
+  const whileKept = useWhileKept();
   const toLatest = {
     label: text("chat.views.edit.conflict.openLatest"),
     track: "chat.views.edit.conflict.openLatest",
@@ -98,7 +110,7 @@ export function ViewEditNotice({ session, phase, onDiscard }: Omit<ViewEditFrame
           tone="neutral"
           icon="circle-alert"
           title={text("chat.views.edit.unconfirmed.title")}
-          detail={text("chat.views.edit.unconfirmed.body")}
+          detail={text(whileKept("chat.views.edit.unconfirmed.body"))}
           action={toLatest}
         />
       </NoticePlace>
@@ -110,7 +122,7 @@ export function ViewEditNotice({ session, phase, onDiscard }: Omit<ViewEditFrame
           tone="error"
           icon="circle-alert"
           title={text("chat.views.edit.refused.title")}
-          detail={text(viewRefusalKey(notice.reason))}
+          detail={text(whileKept(viewRefusalKey(notice.reason)))}
         />
       </NoticePlace>
     );

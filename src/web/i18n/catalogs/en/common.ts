@@ -31,4 +31,6 @@ export const EN_COMMON = {
   "common.mascot.errorScreen": "Mivo the one-eyed cat puzzled beside a cracked laptop screen",
   "common.mascot.offlinePlug": "Mivo the one-eyed cat holding an unplugged cable",
   "common.mascot.offlineTangle": "Mivo the one-eyed cat tangled in a cable, holding its disconnected ends",
+  "common.notKept":
+    "Mivo can’t store what you wrote at the moment, perhaps because the disk is full. Keep Mivo open until it can.",
 } as const;

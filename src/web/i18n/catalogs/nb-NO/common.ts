@@ -36,4 +36,6 @@ export const NB_COMMON: Translation<typeof EN_COMMON> = {
   "common.mascot.offlinePlug": "Mivo, den enøyde katten, som holder en frakoblet kabel",
   "common.mascot.offlineTangle":
     "Mivo, den enøyde katten, som har viklet seg inn i en kabel og holder de løse endene",
+  "common.notKept":
+    "Mivo kan ikke lagre det du skrev akkurat nå, kanskje fordi disken er full. La Mivo være åpen til det går.",
 };

@@ -37,4 +37,6 @@ export const PT_COMMON: Translation<typeof EN_COMMON> = {
   "common.mascot.offlinePlug": "Mivo, o gato de um olho só, segurando um cabo desconectado",
   "common.mascot.offlineTangle":
     "Mivo, o gato de um olho só, enrolado em um cabo e segurando as pontas soltas",
+  "common.notKept":
+    "O Mivo não consegue salvar o que você escreveu no momento, talvez porque o disco esteja cheio. Deixe o Mivo aberto até que consiga.",
 };
