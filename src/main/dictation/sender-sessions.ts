@@ -13,11 +13,14 @@ interface Owner {
   last: { readonly action: SessionRequest["action"]; readonly reply: Promise<DictationSpeechReply> };
 }
 
-/** Gives a speech model to one page at a time, for as long as that page shows what it showed when it began. */
+/**
+ * Gives a speech model to one page at a time, for as long as that page shows what it showed when it began. What was said until
+ * then becomes text all the same, for the page that is loaded anew in its place.
+ */
 export function createSenderSpeechSessions(
   session: SpeechSession,
   report: (error: unknown) => void,
-  /** Whether what was said becomes text. A page that begins anew then ends its earlier recording. */
+  /** What is said becomes text. A page that begins anew ends its earlier recording then. */
   isWritten: boolean,
 ) {
   let owner: Owner | null = null;

@@ -4,9 +4,9 @@ import { appScopeOf, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import { z } from "zod";
 import { guardLazyImport } from "../device/app-updated";
 import { askBridge, bridgeOf } from "../device/bridge";
-import { currentDraft, setDraftText } from "../stores/drafts";
+import { currentDraft, isDraftOf, setDraftText } from "../stores/drafts";
 import { finishBeforeEnd } from "../stores/kept-drafts";
-import { onAppDataReset } from "../stores/lifecycle";
+import { onAppDataReset, onRecordGone } from "../stores/lifecycle";
 import { subscribeLoadedTables, tablesLoaded } from "../stores/loaded";
 import { recordsOwner } from "../stores/record-session";
 import { selectionIn, type TextSelection } from "../ui/selection";
@@ -56,6 +56,7 @@ function createDictation(draftId: string) {
     if (sent.action === "begin") {
       // The main process hears one at a time, and would give up what it has yet to write down.
       await finishDictations(dictation);
+      if (underWay.get(draftId) !== dictation) return { ok: false, error: "error" };
       keepOverReload({ sessionId: sent.sessionId, draftId, place });
     }
     return askBridge(bridgeOf(), dictationRequests.dictationSpeech, sent);
@@ -131,6 +132,9 @@ finishBeforeEnd(finishDictations);
 
 onAppDataReset(() => {
   for (const dictation of underWay.values()) dictation.cancel();
+});
+onRecordGone((table, id) => {
+  for (const [draftId, dictation] of underWay) if (isDraftOf(draftId, table, id)) dictation.cancel();
 });
 
 const KeptDictationSchema = z.object({
