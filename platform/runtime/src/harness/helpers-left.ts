@@ -8,22 +8,28 @@ const AT_WORK: readonly string[] = ["pendingInit", "running"];
 
 /** Codex ends its turn while helpers still work, and has nobody hear what they find out before the next message. */
 export function createHelpersLeft() {
-  const left = new Set<string>();
+  const atWork = new Set<string>();
+  /** Those of them that the coworker was told to wait for. */
+  const awaited = new Set<string>();
   return {
     note(update: SessionUpdate): void {
       const states = ReportSchema.safeParse(update).data?.rawInput.agentsStates ?? {};
-      for (const [id, { status }] of Object.entries(states))
-        if (AT_WORK.includes(status)) left.add(id);
-        else left.delete(id);
+      for (const [id, { status }] of Object.entries(states)) {
+        awaited.delete(id);
+        if (AT_WORK.includes(status)) atWork.add(id);
+        else atWork.delete(id);
+      }
     },
-    /** Those of which nothing is known but that they work; they are forgotten. */
-    take(): readonly string[] {
-      const taken = [...left];
-      left.clear();
-      return taken;
+    areAtWork: () => atWork.size > 0,
+    /** Those that nobody waits for yet; from now on somebody does. */
+    await(): readonly string[] {
+      const left = [...atWork].filter((id) => !awaited.has(id));
+      for (const id of left) awaited.add(id);
+      return left;
     },
-    putBack(taken: readonly string[]): void {
-      for (const id of taken) left.add(id);
+    /** Something else has come between. */
+    leave(helpers: readonly string[]): void {
+      for (const id of helpers) awaited.delete(id);
     },
   };
 }

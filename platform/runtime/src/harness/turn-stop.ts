@@ -43,6 +43,7 @@ export function createTurnStop(
       endsAll = false;
     },
     isStopping: () => isStopping,
+    endsAll: () => endsAll,
     interrupt(all: boolean): void {
       endsAll ||= all;
       if (isStopping) return;
