@@ -71,7 +71,10 @@ function numberOf(line = ""): number {
 const untilStarted = (count: number) =>
   vi.waitFor(() => {
     expect(started()).toHaveLength(count);
-    return numberOf(started().at(-1));
+    const number = numberOf(started().at(-1));
+    // Its place among all others may not be told yet.
+    expect(number).toBeGreaterThan(0);
+    return number;
   });
 const untilEnded = (pid: number) => vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"));
 
