@@ -12,7 +12,6 @@ import {
   sessionStatusDescriptor,
   stoppedByRestart,
 } from "../../stores/session-status";
-
 import type { PermissionAnswers } from "./permission-reply";
 
 interface DeliveryChat {
@@ -24,7 +23,7 @@ export type ChatBlock = ReturnType<typeof composerBlock> | "interrupted";
 
 export interface ChatDelivery {
   readonly failure: RuntimeErrorData | null;
-  /** The teammate whom it is about, where that is another one than the chat's own. */
+  /** Whose request the person could not answer; missing where it is about something else. */
   readonly failedAgent: string | undefined;
   /** That takes long. */
   readonly isAntigravityStarting: boolean;
@@ -54,8 +53,8 @@ export function useChatDelivery(
 ): ChatDelivery {
   const state = status?.state ?? null;
   const refusal = queue.failure ?? answers.failure;
-  const asker =
-    refusal === answers.failure ? findCoworker(chatAround(answers.session)?.value.coworker_id) : undefined;
+  const isOfAnswer = refusal !== null && refusal === answers.failure;
+  const asker = isOfAnswer ? findCoworker(chatAround(answers.session)?.value.coworker_id) : undefined;
   const isHidden = refusal !== null && isShownOtherwise(refusal, state !== null && isEndedState(state));
 
   // Nothing but its message stands in the chat yet.

@@ -57,14 +57,14 @@ export function ModelRetryCountdown({ retry, app, action }: ModelRetryProps) {
   );
 }
 
-/** The same in line with what the coworker says. */
+/** What the coworker does just now, in line with what it says. */
 export const WorkingIndicator = (work: WorkInProgress) => (
   <div className={BESIDE_AVATAR_CLASS} {...STATUS_ROW}>
     <WorkingLine {...work} />
   </div>
 );
 
-/** What the coworker does just now. */
+/** The line alone. */
 export function WorkingLine(work: WorkInProgress) {
   const { label, starting, action, retry, app = "", quiet = false } = work;
   const { text } = useI18n();
