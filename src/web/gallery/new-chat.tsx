@@ -2,10 +2,14 @@ import type { ModelInfo } from "@mivo/shared/runtime/protocol/harness";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import { useState } from "react";
 import { BannerSlot } from "../chat/notices/banner-slot";
+import { RefusedNote } from "../chat/screen/refused-note";
+import { UserBubble } from "../chat/transcript/user-bubble";
+import type { StartFailure } from "../coworkers/start-result";
 import { AdvancedEngineDialog } from "../engines/advanced-dialog";
 import { NewChatEngineChip } from "../engines/chip-new-chat";
 import type { EngineEligibility } from "../engines/eligibility";
 import { useI18n } from "../i18n/use-i18n";
+import { refusedMessageReason } from "../new-chat/failure-copy";
 import { notReadyBanner } from "../new-chat/not-ready";
 import { Button } from "../ui/button";
 import { Section, Specimens } from "./specimens";
@@ -53,6 +57,21 @@ const BLOCKED: readonly (readonly [engine: string, Partial<EngineEligibility>])[
   ],
 ];
 
+const REFUSALS: readonly StartFailure[] = [
+  {
+    ok: false,
+    kind: "runtime",
+    error: { code: "harness_error", message: "", details: { harness: "claude" } },
+  },
+  {
+    ok: false,
+    kind: "runtime",
+    error: { code: "login_required", message: "", details: { harness: "claude" } },
+  },
+  { ok: false, kind: "folder", error: "unavailable" },
+  { ok: false, kind: "draft" },
+];
+
 const MODEL: ModelInfo = {
   id: "big",
   name: "Big",
@@ -94,6 +113,25 @@ export function NewChatSpecimens() {
                 { ...READY, ...state },
                 { agent: "Ana", engine, isReadOnly: false, onOpenPicker: nothing, onCheckQuota: nothing },
               )}
+            />
+          </div>
+        ))}
+      </Specimens>
+      <Specimens name="A message that could not start it">
+        {REFUSALS.map((failure) => (
+          <div key={JSON.stringify(failure)} className="flex w-full flex-col gap-space-16">
+            <UserBubble text="Plan the summer menu" />
+            <RefusedNote
+              agent="Ana"
+              reason={refusedMessageReason(i18n, failure, {
+                agent: "Ana",
+                engine: "claude",
+                onRetry: nothing,
+                onNewFolder: nothing,
+                isConnected: true,
+              })}
+              onSendAgain={nothing}
+              onEdit={nothing}
             />
           </div>
         ))}

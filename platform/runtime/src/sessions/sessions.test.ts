@@ -874,7 +874,7 @@ describe("a new chat", () => {
     expect(await saidIn(session_id)).toEqual(said);
   });
 
-  it("waits with its first message until the AI app has quota again", async () => {
+  it("waits with its first message, however long, until the AI app has quota again", async () => {
     const { database } = daemon.context;
     stoppedAt = Date.now();
     const payload = { harness: "codex", message: "Limit", resets_at: stoppedAt + 100 };
@@ -883,16 +883,21 @@ describe("a new chat", () => {
       coworker_id: "ada",
       project_id: null,
       thread_id: null,
-      message: "say hi",
+      message: `say hi\n${"word ".repeat(100_000)}`,
       title: "Hi",
     };
     const { session_id } = await client.call("spawn", { cwd: home, harness: "codex", first_delivery });
     const chat = async () =>
       ((await client.call("records_get", { collection: "chats", id: session_id })) as { value: object })
         .value;
-    expect(await chat()).toMatchObject({ first_delivery_state: "quota", pending_first_message: "say hi" });
+    expect(await chat()).toMatchObject({
+      first_delivery_state: "quota",
+      pending_first_message: expect.stringMatching(/^say hi/),
+    });
     stoppedAt = undefined;
     await vi.waitFor(async () => expect(await typesOf(String(session_id))).toContain("done"));
+    const [first] = await eventsOf(String(session_id));
+    expect(first).toMatchObject({ type: "user_message", payload: { text: first_delivery.message } });
     expect(await chat()).not.toHaveProperty("first_delivery_state");
   });
 
