@@ -8,7 +8,6 @@ import { aiAppName } from "../engines/apps/names";
 import { useEngineEligibility } from "../engines/eligibility";
 import { useI18n } from "../i18n/use-i18n";
 import { useRuntimeClient } from "../stores/current-runtime";
-import { isEmptyDraft } from "../stores/draft";
 import { currentDraft, setDraftDestination, useDraftDestination } from "../stores/drafts";
 import type { Message } from "../stores/message";
 import { useCoworkers, useSettings } from "../stores/records";
@@ -57,8 +56,6 @@ function RefusedMessage({ message, failure, start, project, onEdit }: RefusedMes
     sendAgain();
   };
   const edit = isReadOnly ? undefined : () => onEdit(message);
-  // Another window has seen to it.
-  if (isEmptyDraft(draft)) return null;
   const refusal = failure.kind === "runtime" ? failure.error : null;
   const isMended =
     refusal?.code === "runtime_unreachable"

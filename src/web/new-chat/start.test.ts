@@ -21,6 +21,7 @@ import { isEmptyDraft } from "../stores/draft";
 import {
   currentDraft,
   draftIds,
+  draftsLoaded,
   personalDraftKey,
   setDraftDestination,
   storedDraft,
@@ -411,6 +412,18 @@ it("has a message stand by itself that could start no chat, over what is written
   later.takeBack(later.refused());
   expect(currentDraft(draftId()).text).toBe("say more");
   expect(refusedStartsOf(draftId())).toEqual([]);
+});
+
+it("leaves it to the person to send a refused message again, also after a reload", async () => {
+  const id = sentDraftKey(draftId(), crypto.randomUUID());
+  const value = { version: 1, ...stores.owner, text: "say hello", refused: true };
+  await callRuntime("records_put", { collection: "drafts", id, value });
+  await until(() => expect(currentDraft(id).text).toBe("say hello"));
+  const screen = openScreen();
+  await draftsLoaded();
+  expect(screen.state.getSnapshot().phase).toBe("writing");
+  await screen.sendAgain(screen.refused());
+  await expectOneChat("say hello");
 });
 
 it("starts one chat though the page heard of none", async () => {

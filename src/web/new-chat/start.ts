@@ -217,7 +217,7 @@ export function createNewChatStart({ draftId, draft, getPlanner, getPlace }: New
           text: message?.personText ?? message?.text ?? "",
           files: currentDraft(own).attachments,
         };
-    if (message) tellRefusedStart(draftId, message, null);
+    if (message) tellRefusedStart(message, null);
     sent = message;
     latest = new AbortController();
     begunAt = currentRoute();
@@ -239,7 +239,7 @@ export function createNewChatStart({ draftId, draft, getPlanner, getPlace }: New
     }
     if (signal.aborted) return;
     sent = null;
-    if (message) tellRefusedStart(draftId, message, failure);
+    if (message && failure) tellRefusedStart(message, failure);
     step({ type: "ended", start, failure: message ? null : failure });
   }
 
@@ -356,7 +356,8 @@ export function createNewChatStart({ draftId, draft, getPlanner, getPlace }: New
     if (state.getSnapshot() !== WRITING) return;
     const left = [...draftIds()].sort().find((id) => {
       const { place, key = "" } = sentDraftOf(id) ?? {};
-      return place === draftId && !isEmptyDraft(currentDraft(id)) && !findMessage(key);
+      const draft = currentDraft(id);
+      return place === draftId && !isEmptyDraft(draft) && !draft.refused && !findMessage(key);
     });
     if (left === undefined) return;
     errand = null;
@@ -414,11 +415,11 @@ export function createNewChatStart({ draftId, draft, getPlanner, getPlace }: New
     },
     sendAnew(message, change) {
       errand = null;
-      tellRefusedStart(draftId, message, null);
+      tellRefusedStart(message, null);
       return begin(writtenAnew(draftId, message, change));
     },
     takeBack(message) {
-      tellRefusedStart(draftId, message, null);
+      tellRefusedStart(message, null);
       bringBack(message, draftId, true);
     },
     restart() {

@@ -24,6 +24,8 @@ export interface Draft {
   readonly sendText: string | null;
   /** When everybody had a message that stays to be seen where it was written, and the names of those. */
   readonly arrived: Readonly<NonNullable<DraftRecord["arrived"]>> | null;
+  /** No chat could start with the message, which waits for the person. */
+  readonly refused: boolean;
 }
 
 export const EMPTY_DRAFT: Draft = {
@@ -37,6 +39,7 @@ export const EMPTY_DRAFT: Draft = {
   sendKey: null,
   sendText: null,
   arrived: null,
+  refused: false,
 };
 
 /** Mentions without a text say nothing. */
@@ -73,6 +76,7 @@ export const draftOfRecord = memoizeByObject(
     sendKey: value.send_key ?? null,
     sendText: value.send_text ?? null,
     arrived: value.arrived ?? null,
+    refused: value.refused ?? false,
   }),
 );
 
@@ -97,6 +101,7 @@ export const recordOfDraft = (draft: Draft): Whole<DraftRecord> => ({
   send_text: draft.sendText ?? undefined,
   edited: draft.edited ?? undefined,
   arrived: draft.arrived ?? undefined,
+  refused: draft.refused || undefined,
 });
 
 /** Tells what is attached from all else in its draft. */

@@ -53,6 +53,8 @@ export const DraftSchema = recordSchema(
     edited: z.string().min(1).optional(),
     /** When everybody had a message that stays to be seen where it was written, and the names of those. */
     arrived: z.strictObject({ at: z.int().nonnegative(), names: z.array(z.string()) }).optional(),
+    /** No chat could start with the message, which waits for the person. */
+    refused: z.literal(true).optional(),
     ...parts,
   },
   ["moved"],
