@@ -3,6 +3,7 @@ import { DraftComposer } from "../chat/composer/draft-composer";
 import type { FocusRequest } from "../chat/composer/input";
 import type { Row } from "../chat/delivery/start/planner";
 import { useRefusedStarts } from "../chat/delivery/start/refused";
+import { firstNotice } from "../chat/notices/order";
 import {
   ChatPanelPlace,
   PanelProvider,
@@ -179,10 +180,11 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       isConnected,
       project,
     });
-  const limitsLine = { tone: "neutral", icon: "clock", title: text("limits.compile.loading") } as const;
-  // What the person can mend first comes first.
-  const idleNotice = engines.limit ? (failed ?? notReady) : (notReady ?? failed);
-  const notice = isStarting ? null : waitsForLimits ? limitsLine : idleNotice;
+  const notice = firstNotice({
+    [engines.limit ? "usageLimit" : "refused"]: notReady,
+    failure: failed,
+    limits: waitsForLimits ? { tone: "neutral", icon: "clock", title: text("limits.compile.loading") } : null,
+  });
 
   const run = useStableCallback(
     ({ id, name }: TaskItem) => void start.startWith({ taskId: id, prompt: runNowPrompt(text, name) }),
@@ -200,7 +202,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       <ChatLayout
         {...frame}
         title={text(project ? "project.channel.newThread" : "newChat.title")}
-        notice={notice}
+        notice={isStarting ? null : (notice?.banner ?? null)}
         sent={isStarting ? 1 : 0}
         draftId={draft.id}
         panel={PANEL}

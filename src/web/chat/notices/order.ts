@@ -41,7 +41,8 @@ interface ChosenNotice {
   readonly banner: BannerSpec;
 }
 
-export function firstNotice(notices: ChatNotices): ChosenNotice | null {
+/** A chat that has not begun yet has only some of them to say. */
+export function firstNotice(notices: Partial<ChatNotices>): ChosenNotice | null {
   for (const kind of NOTICES) {
     const banner = notices[kind];
     if (banner) return { kind, banner };
