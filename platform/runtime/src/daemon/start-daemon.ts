@@ -198,7 +198,7 @@ async function startLocked({
   await context.sessions.start();
   context.continuations.start();
   void finishRemovals(context);
-  clearTemporaryFolders(directory, now()).catch((error: unknown) =>
+  clearTemporaryFolders(context.environment, now()).catch((error: unknown) =>
     log("warn", "Temporary files stay", { error: errorText(error) }),
   );
   context.proposals.start();

@@ -1,5 +1,6 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
+import type { RuntimeContext } from "../context";
 import { isRealFolder } from "./own-folders";
 import { removeTemporaryFolder } from "./temporary-folder";
 
@@ -12,7 +13,10 @@ export const hasConversationFolder = (directory: string, session: string): boole
   isRealFolder(conversationFolder(directory, session));
 
 /** With its temporary files, and at once: a chat of the same id may begin right after. */
-export function removeConversation(directory: string, session: string): void {
+export function removeConversation(
+  { directory, environment }: Pick<RuntimeContext, "directory" | "environment">,
+  session: string,
+): void {
   rmSync(conversationFolder(directory, session), { recursive: true, force: true, maxRetries: 3 });
-  removeTemporaryFolder(directory, session);
+  removeTemporaryFolder(environment, session);
 }

@@ -1,20 +1,24 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, utimesSync } from "node:fs";
 import { lstat, readdir, rm } from "node:fs/promises";
+import { homedir } from "node:os";
 import { join } from "node:path";
 
 // Many programs unpack others into the folder for temporary files, and run what lies there already. So each chat has one of
-// its own within the Runtime folder, of which every fence shows only its chat's, and so has each connector.
+// its own, of which every fence shows only its chat's, and so has each connector.
+
+type Environment = Readonly<Record<string, string | undefined>>;
 
 const KEPT_MS = 7 * 24 * 60 * 60_000;
 
-export const temporaryRoot = (directory: string) => join(directory, "tmp");
+/** Near the top of the person's home, since sockets lie in it, whose whole paths may have about a hundred letters. */
+export const temporaryRoot = ({ HOME }: Environment) => join(HOME || homedir(), ".mivo", "tmp");
 
-/** Short, since sockets lie in it, whose whole paths may have about a hundred letters. `owner`: the id of a session or connector. */
-export const temporaryFolder = (directory: string, owner: string) =>
-  join(temporaryRoot(directory), owner.slice(-8));
+/** `owner`: the id of a session or connector. */
+export const temporaryFolder = (environment: Environment, owner: string) =>
+  join(temporaryRoot(environment), owner.slice(-8));
 
-export function makeTemporaryFolder(directory: string, owner: string): string {
-  const path = temporaryFolder(directory, owner);
+export function makeTemporaryFolder(environment: Environment, owner: string): string {
+  const path = temporaryFolder(environment, owner);
   mkdirSync(path, { recursive: true, mode: 0o700 });
   const now = new Date();
   utimesSync(path, now, now);
@@ -22,19 +26,19 @@ export function makeTemporaryFolder(directory: string, owner: string): string {
 }
 
 /** Once its AI app has ended: programs hide there what they have unpacked, and do so at each start. */
-export function removeUnpacked(directory: string, session: string): void {
-  const path = temporaryFolder(directory, session);
+export function removeUnpacked(environment: Environment, session: string): void {
+  const path = temporaryFolder(environment, session);
   if (!existsSync(path)) return;
   for (const name of readdirSync(path).filter((name) => name.startsWith(".")))
     rmSync(join(path, name), { recursive: true, force: true });
 }
 
-export const removeTemporaryFolder = (directory: string, session: string): void =>
-  rmSync(temporaryFolder(directory, session), { recursive: true, force: true, maxRetries: 3 });
+export const removeTemporaryFolder = (environment: Environment, session: string): void =>
+  rmSync(temporaryFolder(environment, session), { recursive: true, force: true, maxRetries: 3 });
 
 /** Clears away those in which no AI app has started for a week. */
-export async function clearTemporaryFolders(directory: string, now: number): Promise<void> {
-  const root = temporaryRoot(directory);
+export async function clearTemporaryFolders(environment: Environment, now: number): Promise<void> {
+  const root = temporaryRoot(environment);
   for (const name of await readdir(root).catch(() => [])) {
     const path = join(root, name);
     if (now - (await lstat(path)).mtimeMs > KEPT_MS) await rm(path, { recursive: true, force: true });

@@ -15,15 +15,13 @@ export function appEnvironment(environment: Environment): Record<string, string>
       entry[1] !== undefined && (!entry[0].startsWith("MIVO_") || entry[0].startsWith("MIVO_AI_APPS_")),
   );
   const own = {
+    // What works for no chat, such as a sign-in, loads no code either from where coworkers write.
     PATH: searchFolders(environment).join(delimiter),
     ...codexHome(environment),
-    ...(environment.MIVO_RUNTIME_DIR && ownTemporaryFolder(environment.MIVO_RUNTIME_DIR)),
+    ...(environment.MIVO_RUNTIME_DIR && temporaryVariables(makeTemporaryFolder(environment, "mivo"))),
   };
   return { ...Object.fromEntries(passed), ...own };
 }
-
-/** AI apps that work for no chat, such as a sign-in, load no code either from where coworkers write. */
-const ownTemporaryFolder = (directory: string) => temporaryVariables(makeTemporaryFolder(directory, "mivo"));
 
 /** With these a coworker's shell would use the screen past the person's word, and go on after they stopped it. */
 const SCREEN_NAMES = ["DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY"];

@@ -89,7 +89,7 @@ async function change(context: RuntimeContext, request: LifecycleRequest): Promi
     await plan.removeFiles?.();
     await inSteps(context, plan.ahead?.() ?? []);
     if (plan.forgetsChats) {
-      await inSteps(context, forgotten(), (id) => removeConversation(context.directory, id));
+      await inSteps(context, forgotten(), (id) => removeConversation(context, id));
       await inSteps(context, forgetAnswers(context.database, forgotten()));
     }
     const sessions = new Set(own);

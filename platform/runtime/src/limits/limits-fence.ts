@@ -1,8 +1,9 @@
 import { homedir } from "node:os";
-import { dirname, join } from "node:path";
+import { dirname, isAbsolute, join } from "node:path";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { RuntimeContext } from "../context";
 import { isFolder, isRealFolder, makeCoworkerFolder } from "../folders/own-folders";
+import { temporaryRoot } from "../folders/temporary-folder";
 import { isWithin } from "../folders/work-folders";
 import { AI_APPS } from "../harness/apps";
 import { canFence, type Fence, lackOfFence, makeFence, makeFenceForLooks, NO_FENCE } from "../harness/fence";
@@ -105,8 +106,8 @@ interface Work {
 }
 
 /** The folder for temporary files of what works for no chat. */
-const ownTemporary = ({ directory, environment: { TMPDIR } }: Context): readonly string[] =>
-  TMPDIR !== undefined && isWithin(directory, TMPDIR) ? [TMPDIR] : [];
+const ownTemporary = ({ environment }: Context): readonly string[] =>
+  [environment.TMPDIR ?? ""].filter((path) => isAbsolute(path) && isWithin(temporaryRoot(environment), path));
 
 const inPlace = (paths: readonly string[], how: "--bind" | "--ro-bind" = "--bind") =>
   paths.map((path) => [how, realPath(path)] as const);

@@ -285,9 +285,10 @@ it.skipIf(!hasFence)(
   "lets scripts change no more than their coworker's work, also without a limit",
   async () => {
     const own = join(home, "runtime-fenced");
-    for (const name of ["coworkers/bob", "attachments/original", "tmp/bob"])
+    for (const name of ["coworkers/bob", "attachments/original"])
       mkdirSync(join(own, name), { recursive: true });
     mkdirSync(join(home, "dotfiles"));
+    mkdirSync(join(home, ".mivo/tmp/bob"), { recursive: true });
     const zshrc = `export NVM_DIR="$HOME/.nvm"\n. "$NVM_DIR/nvm.sh"
 source "\${XDG_CACHE_HOME:-$HOME/.cache}/prompt-\${(%):-%n}.zsh"
 for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
@@ -321,7 +322,7 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
     ];
     const mayNot = [
       `${own}/coworkers/bob/x`,
-      `${own}/tmp/bob/x`,
+      `${home}/.mivo/tmp/bob/x`,
       `${own}/store.db`,
       // What runs later, outside: none of it is there yet but for the link.
       ...[
@@ -376,12 +377,12 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
     expect(JSON.stringify(closed)).toContain("run_outside");
     // With the person's yes to just that.
     const change =
-      'use mivo_runtime run_outside {"command":"echo written >> ~/.bashrc; echo written > ~/.mivo"}';
+      'use mivo_runtime run_outside {"command":"echo written >> ~/.bashrc; echo written > ~/.new"}';
     const asked = await chat.say(change, "deny");
     expect(typesIn(asked).filter((type) => type === "permission_request")).toHaveLength(1);
     expect(isWritten(join(home, ".bashrc"))).toBe(false);
     await chat.say(change, "allow");
-    expect(["bashrc", "mivo"].map((name) => isWritten(join(home, `.${name}`)))).toEqual([true, true]);
+    expect(["bashrc", "new"].map((name) => isWritten(join(home, `.${name}`)))).toEqual([true, true]);
     await chat.daemon.stop();
   },
 );

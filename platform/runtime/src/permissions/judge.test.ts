@@ -320,7 +320,6 @@ const harmless: Cases = [
   [null, "cat ../runtime/coworkers/ada/limits.md"],
   [null, "rm ../runtime/scratch/one/x"],
   [null, "echo x > ../runtime/coworkers/ada/memory.md"],
-  [null, "echo x > ../runtime/tmp/0123/x"],
   [null, "git apply plain.patch"],
   [null, "patch -p1 < plain.patch"],
   [null, "git config user.name Ada && crontab -l"],

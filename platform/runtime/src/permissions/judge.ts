@@ -2,7 +2,6 @@ import { dirname, join, relative, resolve, sep } from "node:path";
 import type { LimitMode, LimitPolicy } from "@mivo/shared/records/hard-limit";
 import type { FolderConfirmation } from "@mivo/shared/runtime/protocol/enums";
 import { ownWorkFolders } from "../folders/own-folders";
-import { temporaryRoot } from "../folders/temporary-folder";
 import { isWithin } from "../folders/work-folders";
 import { appPorts } from "../harness/app-ports";
 import type { Effects, Touch } from "./effects";
@@ -126,8 +125,8 @@ function decide(
 /** The Runtime's store, its keys and the secrets beside them. Other folders there may be looked at. */
 function isOwnFile({ act, path, isDeep, isPartly }: Touch & { readonly path: string }, own: string) {
   if (act !== "read" && isDeep && !isPartly && isWithin(path, own)) return true;
-  const open = [...ownWorkFolders(own), temporaryRoot(own)];
-  if (!isWithin(own, path) || path === own || open.some((folder) => isWithin(folder, path))) return false;
+  if (!isWithin(own, path) || path === own || ownWorkFolders(own).some((folder) => isWithin(folder, path)))
+    return false;
   if (act !== "read") return true;
   return dirname(path) === own
     ? !leadsToFolder(path)

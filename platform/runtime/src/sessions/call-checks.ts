@@ -97,7 +97,7 @@ const KEPT_FOLDERS = 16;
 /** Decides about the calls of a session by its limits, the files that the person keeps, and what they answer. */
 export function createCallChecks(id: string, ports: CallCheckPorts) {
   const { context, store, record, row } = ports;
-  const temporary = temporaryFolder(context.directory, id);
+  const temporary = temporaryFolder(context.environment, id);
   /** In which its commands run. */
   const environment = { ...context.environment, ...temporaryVariables(temporary) };
   /** What the person said to a call: the AI app may ask about the same one by itself. */

@@ -58,7 +58,7 @@ export function createGetReady({ context, store }: GetReadyPorts) {
       if (store.get(id)) return;
       starting.clearUp();
       try {
-        removeConversation(directory, id);
+        removeConversation(context, id);
       } catch {
         // The process still writes there, but no word was said to it.
       }

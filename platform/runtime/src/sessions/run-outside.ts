@@ -23,7 +23,7 @@ export async function runOutside(
   line: string,
   signal: AbortSignal,
 ) {
-  const temporary = makeTemporaryFolder(context.directory, id);
+  const temporary = makeTemporaryFolder(context.environment, id);
   const work = { place, folders: [cwd, ...writable_dirs], temporary, isHomeOpen: true } as const;
   const fence = await fenceOf(context, planFence(context, place, cwd), work);
   const { path, args } = within(fence.command, { path: "/bin/sh", args: ["-c", line] });
