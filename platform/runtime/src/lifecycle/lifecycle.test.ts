@@ -113,6 +113,8 @@ it("removes a chat with all that was said in it, but leaves its folder in the tr
   expect([stored("chats", id), existsSync(folder)]).toEqual([undefined, false]);
   expect([context.sessions.status(id), context.sessions.status(helper.session_id)]).toEqual([null, null]);
   await vi.waitFor(() => expect(filesWith("aubergine")).toEqual([]));
+  const placesOfClaude = join(home, "home/.claude/projects");
+  expect(existsSync(placesOfClaude) ? readdirSync(placesOfClaude) : []).toEqual([]);
   expect(context.sessions.eventsAfter(other, 0)).not.toEqual([]);
   if (process.platform === "linux")
     expect(readdirSync(join(home, "data/Trash/files", id))).toContain("notes.txt");

@@ -135,7 +135,7 @@ export function createAgentStart(id: string, ports: AgentStartPorts) {
           ofConnectors: ofPrograms(forStart.servers).map((id) =>
             makeTemporaryFolder(context.environment, id),
           ),
-          conversations,
+          conversations: conversations === null ? null : { app, folder: conversations },
         },
         hidden,
       );
