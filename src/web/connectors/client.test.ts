@@ -94,17 +94,22 @@ it("tells those who show places that a connector was switched", async () => {
   expect(client.scopeRevision.getSnapshot()).toBe(1);
 });
 
-it("asks about many places with few requests, and knows nothing of those that failed", async () => {
+it("asks once about all places, and about many chats with few requests", async () => {
+  const on = { version: 1, enabled: [ID] };
+  const others = { version: 0, enabled: [] };
   const { client, asked } = open((request) => {
-    const { scopes } = request as { scopes: readonly { id: string }[] };
-    return scopes.length === 500 ? { toggles: scopes.map(() => ({ version: 1, enabled: [ID] })) } : null;
+    const { kind, chat_ids = [] } = request as { kind: string; chat_ids?: readonly string[] };
+    if (kind === "list_scopes") return { told: { "chat:7": on }, others };
+    return chat_ids.length === 500 ? { deliveries: chat_ids.map(() => ({ state: "active" })) } : null;
   });
-  const places = Array.from({ length: 1001 }, (_, index) => ({ kind: "chat" as const, id: `${index}` }));
-  const toggles = await client.scopes(places);
-  expect(asked).toHaveLength(3);
-  expect(toggles).toHaveLength(1001);
-  expect(toggles?.filter((toggle) => toggle === null)).toHaveLength(1);
-  expect(toggles?.at(-1)).toBeNull();
+  const ids = Array.from({ length: 1001 }, (_, index) => `${index}`);
+  const toggles = await client.scopes(ids.map((id) => ({ kind: "chat", id })));
+  expect(asked).toHaveLength(1);
+  expect(toggles).toEqual(ids.map((id) => (id === "7" ? on : others)));
+
+  const deliveries = await client.deliveries(ids, ID);
+  expect(asked).toHaveLength(4);
+  expect(deliveries?.map((delivery) => delivery === null).indexOf(true)).toBe(1000);
 });
 
 it.each([

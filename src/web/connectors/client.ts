@@ -6,7 +6,7 @@ import {
 } from "@mivo/shared/connectors/registry";
 import { isSetupBusy, type RegistrySetupStatus } from "@mivo/shared/connectors/setup";
 import {
-  CONNECTOR_PLACES_BATCH,
+  CONNECTOR_CHATS_BATCH,
   type ConnectorBuiltIn,
   type ConnectorDefinition,
   type ConnectorEntry,
@@ -157,12 +157,11 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
 
     /** What is on in a place. */
     scope: ({ kind, id }: ConnectorScope) => request({ kind: "list_scope", scope: { kind, id } }),
-    /** The same of many places, in their order; null where a place could not be read. */
-    scopes: (places: readonly ConnectorScope[], signal?: AbortSignal) =>
-      inBatches(places, signal, async (batch) => {
-        const scopes = batch.map(({ kind, id }) => ({ kind, id }));
-        return (await request({ kind: "list_scopes", scopes }))?.toggles;
-      }),
+    /** The same of many places, in their order; null where they could not be read. */
+    async scopes(places: readonly ConnectorScope[]): Promise<readonly (ConnectorToggle | null)[]> {
+      const reply = places.length > 0 ? await request({ kind: "list_scopes" }) : null;
+      return places.map((place) => reply && (reply.told[connectorScopeKey(place)] ?? reply.others));
+    },
     async setScope(
       account_version: number,
       connector: Pick<ConnectorEntry, "id">,
@@ -264,8 +263,8 @@ async function inBatches<Item, Answer>(
   signal: AbortSignal | undefined,
   ask: (batch: readonly Item[]) => Promise<readonly Answer[] | undefined>,
 ): Promise<readonly (Answer | null)[] | null> {
-  const batches = Array.from({ length: Math.ceil(items.length / CONNECTOR_PLACES_BATCH) }, (_, index) =>
-    items.slice(index * CONNECTOR_PLACES_BATCH, (index + 1) * CONNECTOR_PLACES_BATCH),
+  const batches = Array.from({ length: Math.ceil(items.length / CONNECTOR_CHATS_BATCH) }, (_, index) =>
+    items.slice(index * CONNECTOR_CHATS_BATCH, (index + 1) * CONNECTOR_CHATS_BATCH),
   );
   const answers = await inParallel(batches, READS_AT_ONCE, ask, signal);
   return (

@@ -40,8 +40,8 @@ export function useConnectorScopeReads(
     const unread = isFresh ? scopes.filter((scope) => !reads.byScope.has(connectorScopeKey(scope))) : scopes;
     if (!client || (isFresh && unread.length === 0)) return;
     const stop = new AbortController();
-    void client.scopes(unread, stop.signal).then((toggles) => {
-      if (!toggles) return;
+    void client.scopes(unread).then((toggles) => {
+      if (stop.signal.aborted) return;
       const read = unread.map((scope, index) => [connectorScopeKey(scope), toggles[index] ?? null] as const);
       const byScope = new Map([...(isFresh ? reads.byScope : []), ...read]);
       setLast({ client, reads: { readReload: reload, byScope } });

@@ -153,8 +153,8 @@ const keys = z.record(VariableNameSchema, z.string().min(1)).optional();
 /** The most found connectors that one request brings in. */
 export const FOUND_IMPORT_BATCH = 256;
 
-/** The most places, or chats, that one request asks about. */
-export const CONNECTOR_PLACES_BATCH = 500;
+/** The most chats that one request asks about. */
+export const CONNECTOR_CHATS_BATCH = 500;
 
 export const ConnectorStoreRequestSchema = z.discriminatedUnion("kind", [
   z.strictObject({ kind: z.literal("list"), after: id.optional() }),
@@ -190,10 +190,7 @@ export const ConnectorStoreRequestSchema = z.discriminatedUnion("kind", [
   }),
   z.strictObject({ kind: z.literal("remove"), account_version, id, if_version }),
   z.strictObject({ kind: z.literal("list_scope"), scope: ConnectorScopeSchema }),
-  z.strictObject({
-    kind: z.literal("list_scopes"),
-    scopes: z.array(ConnectorScopeSchema).max(CONNECTOR_PLACES_BATCH),
-  }),
+  z.strictObject({ kind: z.literal("list_scopes") }),
   z.strictObject({
     kind: z.literal("set_scope"),
     account_version,
@@ -205,7 +202,7 @@ export const ConnectorStoreRequestSchema = z.discriminatedUnion("kind", [
   z.strictObject({ kind: z.literal("delivery_status"), chat_id: z.string().min(1), connector_id: id }),
   z.strictObject({
     kind: z.literal("list_deliveries"),
-    chat_ids: z.array(z.string().min(1)).max(CONNECTOR_PLACES_BATCH),
+    chat_ids: z.array(z.string().min(1)).max(CONNECTOR_CHATS_BATCH),
     connector_id: id,
   }),
   z.strictObject({ kind: z.literal("setup_status"), id }),
@@ -225,8 +222,11 @@ export const CONNECTOR_STORE_REPLIES = {
   edit: ConnectorEntryReplySchema,
   remove: ConnectorDeletedSchema,
   list_scope: ConnectorToggleSchema,
-  /** In the order of the request. */
-  list_scopes: z.object({ toggles: z.array(ConnectorToggleSchema) }),
+  /** By `connectorScopeKey` the places of which something was said, however many there are; `others` holds for the rest. */
+  list_scopes: z.object({
+    told: z.record(z.string(), ConnectorToggleSchema),
+    others: ConnectorToggleSchema,
+  }),
   set_scope: ConnectorToggleSchema,
   delivery_status: ConnectorDeliverySchema,
   /** In the order of the request. */

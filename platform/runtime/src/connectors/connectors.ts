@@ -53,7 +53,15 @@ export interface Connectors
 export function createConnectors(
   context: Pick<
     RuntimeContext,
-    "database" | "directory" | "records" | "notices" | "desktop" | "log" | "now" | "fenceForLooks"
+    | "database"
+    | "directory"
+    | "records"
+    | "ownership"
+    | "notices"
+    | "desktop"
+    | "log"
+    | "now"
+    | "fenceForLooks"
   >,
   environment: Environment,
   origin: () => string,
@@ -186,7 +194,7 @@ export function createConnectors(
       case "list_scope":
         return places.placeOf(request.scope);
       case "list_scopes":
-        return { toggles: request.scopes.map(places.placeOf) };
+        return places.list(context.ownership.isOthers);
       case "set_scope": {
         const { connector_id, scope, enabled, if_version } = request;
         const id = connector_id === COMPUTER_USE_ID ? connector_id : find(owner, connector_id).id;

@@ -29,6 +29,13 @@ it("tells each place in one way, and forbids nothing where a connector is off by
     expect(offByItself.set(scope, COMPUTER_USE_ID, true, 3)).toEqual({ version: 4, ...isOn });
     expect(offByItself.set(scope, COMPUTER_USE_ID, false, 4)).toEqual({ version: 5, ...saysNothing });
 
+    const isTheirs = (id: string) => id === "theirs";
+    offByItself.set({ kind: "chat", id: "theirs" }, OTHER, true, 0);
+    expect(onByItself.list(isTheirs)).toEqual({
+      told: { "coworker:ada": { version: 5, ...isOn } },
+      others: { version: 0, ...isOn },
+    });
+
     context.records.put("_connector_scopes", "coworker:ada", { off: "computer" });
     expect(onByItself.placeOf(scope)).toEqual({ version: 6, enabled: [], off: [COMPUTER_USE_ID] });
     expect(() => onByItself.set(scope, COMPUTER_USE_ID, true, 6)).toThrow("cannot read");

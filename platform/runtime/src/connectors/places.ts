@@ -4,7 +4,7 @@ import {
   ConnectorToggleSchema,
   connectorScopeKey,
 } from "@mivo/shared/connectors/store";
-import type { z } from "zod";
+import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { requireReadable } from "../records/records";
 
@@ -40,18 +40,25 @@ export function createPlaces(
 
   const canBeOff = (connector: string) => connector === COMPUTER_USE_ID && !isComputerOffByDefault;
 
-  const storedOf = (scope: ConnectorScope) => records.own(COLLECTION, connectorScopeKey(scope), PlaceSchema);
+  const storedAt = (key: string) => records.own(COLLECTION, key, PlaceSchema);
 
-  function placeOf(scope: ConnectorScope): Required<ConnectorToggle> {
-    const record = storedOf(scope);
+  function read(record: ReturnType<typeof storedAt>): Required<ConnectorToggle> {
     const { enabled = [], off: told = [] } = record ? (record.value ?? UNREADABLE) : {};
     const off = told.filter(canBeOff);
     const byItself = [COMPUTER_USE_ID].filter((id) => canBeOff(id) && !off.includes(id));
     return { version: record?.version ?? 0, enabled: [...new Set([...enabled, ...byItself])], off };
   }
 
+  const placeOf = (scope: ConnectorScope) => read(storedAt(connectorScopeKey(scope)));
+
   return {
     placeOf,
+    /** All places of which something was said, but for other people's, and what holds in the rest. */
+    list(isOthers: (id: string) => boolean) {
+      const keys = Array.from(records.allOwn(COLLECTION, z.unknown()), ({ id }) => id);
+      const own = keys.filter((key) => !isOthers(key.slice(key.indexOf(":") + 1)));
+      return { told: Object.fromEntries(own.map((key) => [key, read(storedAt(key))])), others: read(null) };
+    },
     /** Refuses with `record_version_conflict`, and what cannot be read. */
     set(
       scope: ConnectorScope,
@@ -59,7 +66,7 @@ export function createPlaces(
       isOn: boolean,
       if_version: number,
     ): Required<ConnectorToggle> {
-      const stored = storedOf(scope);
+      const stored = storedAt(connectorScopeKey(scope));
       if (stored) requireReadable(stored);
       const before = placeOf(scope);
       const enabled = before.enabled.filter((id) => id !== connector && !canBeOff(id));

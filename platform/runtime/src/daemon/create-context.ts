@@ -69,7 +69,7 @@ export function createContext(parts: ContextParts): RuntimeContext {
     ),
     connectors: createConnectors(
       {
-        ...{ database, directory, records, notices, desktop, log, now },
+        ...{ database, directory, records, ownership, notices, desktop, log, now },
         fenceForLooks: (writes): Promise<readonly string[]> => context.fenceForLooks(writes),
       },
       environment,
