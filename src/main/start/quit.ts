@@ -63,7 +63,7 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
   let saving: Promise<boolean> | null | undefined;
   let stopping: Promise<unknown> | undefined;
   let lastWork: "not started" | "running" | "done" = "not started";
-  let isArmed = false;
+  let bound: NodeJS.Timeout | undefined;
 
   const log = (line: string) => {
     try {
@@ -79,7 +79,11 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
       isStored = isAll;
     });
     await waitWithTimeout(told, bounds.saveMs);
-    return isStored || options.mayLoseWords();
+    if (isStored) return true;
+    // The person takes the time that they need.
+    clearTimeout(bound);
+    bound = undefined;
+    return options.mayLoseWords();
   };
   /** Tells whether Mivo may end; null once the page has saved, or the person gives up what it could not. */
   const saveOnce = (): Promise<boolean> | null => {
@@ -102,9 +106,7 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
   };
 
   const armBound = () => {
-    if (isArmed) return;
-    isArmed = true;
-    setTimeout(endNow, bounds.boundMs);
+    bound ??= setTimeout(endNow, bounds.boundMs);
   };
   const endNow = async () => {
     const details: QuitDiagnostics = {
@@ -134,13 +136,13 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
 
   app.on("before-quit", (event) => {
     log("quit: before-quit");
+    armBound();
     const saved = saveOnce();
     if (saved) {
       event.preventDefault();
       void saved.then((isFree) => isFree && app.quit());
       return;
     }
-    armBound();
     void stopOnce();
   });
   app.on("quit", () => log("quit: quit"));
@@ -154,7 +156,7 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
 
   const callOff = () => {
     // Once the person quits, nothing starts any more.
-    if (!stopping || isArmed) return;
+    if (!stopping || bound) return;
     saving = undefined;
     stopping = undefined;
     resuming = resume().catch((error) => reportMainError(error, { site: "main.quit.resume" }));
@@ -171,7 +173,7 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
   };
   return Object.assign((...given: Parameters<QuitAfterStop>) => void stopThen(...given), {
     callOff,
-    isUnderWay: () => isArmed,
+    isUnderWay: () => bound !== undefined,
   });
 }
 
