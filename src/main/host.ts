@@ -56,6 +56,8 @@ export interface HostApp extends HostEvents<AppEvents> {
   whenReady(): Promise<void>;
   /** Closes every window and ends the process, unless a listener prevents it. */
   quit(): void;
+  /** After a quit that a listener prevented for good: no relaunch follows it, and whoever starts the application finds it. */
+  stay(): void;
   /** Ends the process at once; no window and no quit listener is asked. */
   exit(code?: number): void;
   /** Starts the application again once this process has ended; the arguments are `argv` without its first. */

@@ -39,6 +39,7 @@ function start(
       listeners.get("will-quit")?.(event);
       if (!isHeld) end(0);
     },
+    stay: () => void steps.push("stay"),
     exit: (code = 0) => end(code),
   } as unknown as HostApp;
   const step = (name: string) => async () => void steps.push(name);
@@ -100,11 +101,11 @@ it("stops nothing while words would be lost, until the person gives them up", as
   await new Promise((resolve) => setImmediate(resolve));
   const update = vi.fn(() => true);
   await new Promise<void>((stay) => quitAfterStop(update, true, stay));
-  expect([steps, quitAfterStop.isUnderWay()]).toEqual([[], false]);
+  expect([steps, quitAfterStop.isUnderWay()]).toEqual([["stay"], false]);
   app.quit();
   expect(await ended).toBe(0);
   expect(update).not.toHaveBeenCalled();
-  expect(steps.toSorted()).toEqual(["flush", "session", "stop", "usage"]);
+  expect(steps.toSorted()).toEqual(["flush", "session", "stay", "stop", "usage"]);
 });
 
 it("leaves a write that hangs", async () => {

@@ -23,7 +23,7 @@ export interface QuitDiagnostics {
 }
 
 export interface QuitOptions {
-  readonly app: Pick<HostApp, "on" | "quit" | "exit">;
+  readonly app: Pick<HostApp, "on" | "quit" | "stay" | "exit">;
   /** Has the page save what was typed last, and tells whether all of it is stored; null when there is none. */
   readonly savePage: () => Promise<boolean> | null;
   /** Asks the person whether to go on without what could not be stored. */
@@ -140,7 +140,7 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
     const saved = saveOnce();
     if (saved) {
       event.preventDefault();
-      void saved.then((isFree) => isFree && app.quit());
+      void saved.then((isFree) => (isFree ? app.quit() : app.stay()));
       return;
     }
     void stopOnce();

@@ -110,6 +110,10 @@ export function createApp({ options, desk, windows, chromiumPid, end }: AppParts
       stage = "running";
       lock?.setLeaving(false);
     },
+    stay() {
+      relaunch = null;
+      lock?.setLeaving(false);
+    },
     exit: (code = 0) => finish(code),
     relaunch(args) {
       relaunch = args;
