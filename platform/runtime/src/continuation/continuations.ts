@@ -347,16 +347,25 @@ export function createContinuations(context: RuntimeContext): Continuations {
     refuse("invalid_state", "The chat is moving to another AI app", details);
   }
 
+  /** Begins a move again that ended with an earlier daemon. */
+  function goOn(status: ContinuationStatus): void {
+    const { compact, target } = status.phase_session_ids;
+    // Nobody waits for their work any more.
+    for (const id of new Set([compact, target, status.compact_session_id ?? compact])) endSession(id);
+    record(status, () => moves.beginAgain(status));
+    carryOut(status);
+  }
+
   return {
     start() {
       separateThreadGroups(context);
-      for (const { status } of moves.unfinished()) {
-        const { compact, target } = status.phase_session_ids;
-        // Nobody waits for their work any more.
-        for (const id of new Set([compact, target, status.compact_session_id ?? compact])) endSession(id);
-        record(status, () => moves.beginAgain(status));
-        carryOut(status);
-      }
+      for (const { status } of moves.unfinished())
+        try {
+          goOn(status);
+        } catch (error) {
+          const { session_id, request_id } = status;
+          log("error", "A move could not go on", { session_id, request_id, error: String(error) });
+        }
     },
     stop() {
       for (const abort of running.values()) abort.abort();

@@ -5,7 +5,7 @@ import { StatusOutputSchema } from "@mivo/shared/runtime/protocol/status";
 import { expect, it, vi } from "vitest";
 import { z } from "zod";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient, readEvents, removeFolder } from "../daemon/testing";
+import { connectClient, insertSession, readEvents, removeFolder } from "../daemon/testing";
 import { installScriptedApps } from "../harness/testing";
 import type { OwnCollection } from "./records";
 
@@ -45,6 +45,13 @@ it("begins a chat whatever another version has noted, and keeps that as it is", 
   const app_scope = JSON.stringify([...Object.values(owner), "local"]);
   const addApps = earlier.context.database.prepare("INSERT INTO app_harness_membership VALUES (?, ?)");
   addApps.run(app_scope, JSON.stringify({ codex: { since: 1 } }));
+  const { database } = earlier.context;
+  const addMove = database.prepare(
+    `INSERT INTO session_continuations (source_session_id, request_id, version, request_hash, reason, phase,
+       cancel_requested, repair_used, accepted_cutoff_json, model_work_ms, created_at, updated_at)
+     VALUES (?, 'move', 1, '', 'manual', 'waiting', 0, 0, '{}', 0, 0, 0)`,
+  );
+  addMove.run(insertSession(database));
   await earlier.stop();
 
   const daemon = (await startDaemon(options)) as Daemon;
