@@ -4,6 +4,7 @@ import { appScopeOf, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { pause } from "@mivo/shared/values/pause";
+import { readableList } from "@mivo/shared/values/readable-list";
 import { z } from "zod";
 import { askBridge, bridgeOf } from "../device/bridge";
 import { useStore } from "../hooks/use-store";
@@ -24,9 +25,9 @@ const keptDraftsKey = (owner: RecordOwner) => `mivo.appUpdated.keptText:${appSco
 const KeptDraftSchema = z.object({
   text: z.string(),
   baseline: z.string().nullable(),
-  parts: DraftPartsSchema.optional(),
+  parts: DraftPartsSchema.optional().catch(undefined),
 });
-const KeptDraftsSchema = z.array(z.tuple([z.string(), KeptDraftSchema]));
+const KeptDraftsSchema = readableList(z.tuple([z.string(), KeptDraftSchema]));
 
 /** What is kept in the session ends with Mivo. False where it is too long for that. */
 function keepInSession(drafts: KeptDrafts): boolean {

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { EngineIdSchema } from "../records/product-fields";
 import { DigestSchema } from "../values/digest";
+import { readableList } from "../values/readable-list";
 import { RegistryIdSchema, RegistryPackageSelectionSchema, VariableNameSchema } from "./registry";
 import { RegistrySetupStatusSchema } from "./setup";
 
@@ -69,11 +70,7 @@ export const ConnectorBuiltInSchema = z.object({
 export type ConnectorBuiltIn = z.infer<typeof ConnectorBuiltInSchema>;
 
 export const ConnectorListSchema = ConnectorPageSchema.extend({
-  /** Ones that this version does not know are left out. */
-  built_ins: z
-    .array(z.unknown())
-    .default([])
-    .transform((values) => values.flatMap((value) => ConnectorBuiltInSchema.safeParse(value).data ?? [])),
+  built_ins: readableList(ConnectorBuiltInSchema).default([]),
 });
 
 export const ConnectorKeysSchema = z.object({

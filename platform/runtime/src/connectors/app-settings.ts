@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { EngineId } from "@mivo/shared/records/product-fields";
+import { readableList } from "@mivo/shared/values/readable-list";
 import { z } from "zod";
 import { runToEnd } from "../harness/child";
 import { appEnvironment, type Environment, findCommand, folderForLooks } from "../harness/environment";
@@ -70,13 +71,13 @@ const VibeServerSchema = z.looseObject({
 
 async function readVibeSettings(text: string): Promise<Settings> {
   const { parse } = await import("smol-toml");
-  const { mcp_servers } = z.looseObject({ mcp_servers: z.array(z.unknown()).catch([]) }).parse(parse(text));
-  const mcpServers = mcp_servers.flatMap((server) => {
-    const { data } = VibeServerSchema.safeParse(server);
-    if (!data) return [];
-    const { name, api_key_env: key, api_key_header, api_key_format, headers, ...rest } = data;
+  const { mcp_servers } = z
+    .looseObject({ mcp_servers: readableList(VibeServerSchema).catch([]) })
+    .parse(parse(text));
+  const mcpServers = mcp_servers.map((server) => {
+    const { name, api_key_env: key, api_key_header, api_key_format, headers, ...rest } = server;
     const own = key ? { [api_key_header]: api_key_format.replace("{token}", () => referenceTo(key)) } : {};
-    return [[name, { ...rest, headers: { ...headers, ...own } }] as const];
+    return [name, { ...rest, headers: { ...headers, ...own } }] as const;
   });
   return SettingsSchema.parse({ mcpServers: Object.fromEntries(mcpServers) });
 }
@@ -121,8 +122,7 @@ async function askCodex(environment: Environment): Promise<Settings | null> {
     maxOutput: CODEX_MAX_OUTPUT,
   });
   if (end?.code !== 0) return null;
-  const servers = z.array(z.unknown()).parse(JSON.parse(end.output));
-  const known = servers.flatMap((server) => CodexServerSchema.safeParse(server).data ?? []);
+  const known = readableList(CodexServerSchema).parse(JSON.parse(end.output));
   const mcpServers = Object.fromEntries(known.map((server) => [server.name, readCodexServer(server)]));
   return SettingsSchema.parse({ mcpServers });
 }
