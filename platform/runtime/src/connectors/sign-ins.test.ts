@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { openBrowser } from "../../../services/src/testing";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { connectClient, type TestClient } from "../daemon/testing";
+import { writeSecret } from "../secrets/secret-files";
 import { greetOverHttp } from "./testing";
 import { startSignInSite } from "./testing-sign-in";
 
@@ -46,6 +47,12 @@ async function add(url: string) {
 
 const pageOf = (started: ConnectorSignInState) =>
   started.state === "pending" ? (started.authorization_url ?? "") : "";
+
+it("asks for a new sign-in where this version cannot read the last one", async () => {
+  const { id, ask } = await add("https://example.com/mcp");
+  writeSecret(directory, `connector_sign_in_${id}`, "{}");
+  expect(await ask("status")).toEqual({ state: "signed_out" });
+});
 
 it("signs in to a service without metadata, and to none that names another one", async () => {
   const named = "https://bank.example";

@@ -4,6 +4,7 @@ import type {
   ConnectorSignInState,
   ConnectorTransport,
 } from "@mivo/shared/connectors/store";
+import { parseJson } from "@mivo/shared/values/json";
 import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprotocol/client";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
@@ -68,9 +69,8 @@ export function createSignIns(
   /** Null without a sign-in for the very address that the connector has now. */
   function ticketOf(connector: string, address: string): Ticket | null {
     const text = readSecret(directory, nameOf(connector));
-    if (text === null) return null;
-    const ticket = TicketSchema.parse(JSON.parse(text));
-    return ticket.address === address ? ticket : null;
+    const ticket = TicketSchema.safeParse(parseJson(text ?? "")).data;
+    return ticket?.address === address ? ticket : null;
   }
 
   function tokensOf({ access_token, refresh_token, expires_in }: OAuthTokens) {
