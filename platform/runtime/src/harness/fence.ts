@@ -112,7 +112,7 @@ const triedHomes = new Map<string, Promise<boolean>>();
 
 /** In a home with a folder that cannot be mounted no AI app would start. */
 function canShow(home: readonly Mount[], missing: Fenced["missing"]): Promise<boolean> {
-  const words = home.flatMap(mounted);
+  const words = home.flatMap(mountedIfThere);
   const key = JSON.stringify(words);
   const tried =
     triedHomes.get(key) ??
@@ -217,7 +217,7 @@ function wordsAround(
   return [
     ...FENCE_START,
     ...above.filter((path) => !isWithin(own, path)).flatMap(inPlace),
-    ...home.flatMap(mounted),
+    ...home.flatMap(mountedIfThere),
     ...closed,
     "--tmpfs",
     own,
@@ -247,6 +247,9 @@ const isClosedBy = (mounts: readonly Mount[], path: string): boolean =>
 
 const mounted = ([how, path, source = path]: Mount) =>
   how === "--tmpfs" ? ["--perms", "0700", how, path] : [how, source, path];
+/** Somebody may remove a folder of their home at any moment, and no fence may fail for that. */
+const mountedIfThere = (mount: Mount) =>
+  mounted(mount).map((word) => (/^--(?:ro-)?bind$/.test(word) ? `${word}-try` : word));
 /** A folder that is mounted in its own place cannot be moved away with all that is fenced in it. */
 const inPlace = (path: string) => mounted(["--bind", path]);
 
