@@ -355,6 +355,13 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
     expect(said).not.toMatch(/daemon|store\.db-|secrets|original/);
     const isWritten = (path: string) => existsSync(path) && readFileSync(path, "utf8").includes("written");
     expect([...may, ...mayNot].filter(isWritten)).toEqual(may);
+    // What an app remembers of a project is for all who work there, and of nothing else.
+    const projects = join(home, ".claude/projects");
+    const remembered = [work.replace(/\W/g, "-"), "-elsewhere"].map((name) =>
+      join(projects, name, "memory/MEMORY.md"),
+    );
+    for (const path of remembered) await chat.say(`write ${path}: it was written`, "allow");
+    expect(remembered.map(isWritten)).toEqual([true, false]);
     rmSync(`${home}.log`);
     // Most programs that save a file put another one in its place.
     const saved = join(home, ".codex/config.toml");
