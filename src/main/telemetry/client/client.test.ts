@@ -237,7 +237,11 @@ async function runOffline(report: (client: SentryClient) => Promise<unknown>, re
     hasEnded ? new Promise(() => {}) : Promise.reject(new TypeError("fetch failed")),
   );
   await report(client);
-  await vi.waitFor(() => expect(waiting()).toHaveLength(reports));
+  await vi.waitFor(() => {
+    // One that was tried again is there twice for a moment.
+    const ids = waiting().map((file) => JSON.parse(readFileSync(file, "utf8"))[0].event_id);
+    expect([ids.length, new Set(ids).size]).toEqual([reports, reports]);
+  });
   hasEnded = true;
 }
 
