@@ -281,9 +281,8 @@ export function createSessions(context: RuntimeContext): Sessions {
     },
     leaveUnanswered(id, key) {
       find(id);
-      const messages = store.unanswered(id);
-      if (liveSession(id).isRunning() || messages.at(-1)?.key !== key) return false;
-      recorder(id)([], () => store.leave(id, messages));
+      if (liveSession(id).isRunning() || store.unanswered(id).at(-1)?.key !== key) return false;
+      recorder(id)([], () => store.leaveUnanswered(id));
       return true;
     },
     async cancel(id, byPerson) {

@@ -73,9 +73,8 @@ function describeSession(
   const setup = connectors.setupOf(id);
   const held = row.holds_messages ? store.held(id) : [];
   const waitsForQuota = row.turns === 0 && held.length > 0;
-  // Of a session that an earlier version left, only the end of its last turn tells.
-  const isAnswered = row.last_end === "done" && !row.lacks_answers;
-  const unanswered = row.last_end === null || isAnswered ? [] : store.unanswered(id).map(describeUnanswered);
+  const unanswered =
+    row.lacks_answers && !isAtWork(row.state) ? store.unanswered(id).map(describeUnanswered) : [];
   const ending = unanswered.at(-1)?.ending;
   const isLimited = waitsForQuota || ending === "rate_limited";
   const isUnfinished = row.state === "done" && (isLimited || ending === "login_required");
