@@ -337,10 +337,6 @@ export function createSessions(context: RuntimeContext): Sessions {
       // Another call may have resumed it meanwhile.
       if (isOpenSessionState(find(id).state)) return;
       recorder(id)([], () => store.change(id, { state: "done", ended_at: null }));
-      // An earlier version kept a first message that was stopped.
-      if (!store.firstInWaiting(id)) return;
-      store.continueHeld(id);
-      deliverWaiting(id);
     },
     noteTools(id) {
       if (store.get(id)) liveSession(id).noteTools();

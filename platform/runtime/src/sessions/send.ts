@@ -143,8 +143,6 @@ export function createSending(ports: SendPorts) {
     const first = store.firstInWaiting(id);
     if (first && !first.goesOn) {
       announce();
-      // An earlier version kept a first message that was stopped.
-      store.continueHeld(id);
       const answer = session.hold(outgoing);
       deliverWaiting(id);
       return answer;
