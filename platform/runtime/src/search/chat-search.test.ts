@@ -103,18 +103,13 @@ it("finds what was said, in every chat of the account and in the words people us
   await expect(call("chat_read", { chat_id: trip, app_scope: '["o","v","local"]' })).rejects.toThrow();
 });
 
-it("finds nothing that Mivo or another coworker wrote, in logs of earlier versions either", async () => {
-  const start = { text: "Say hello. Schedule walrus. Reply language: English", source: "spawn" };
-  const chats = [
-    addChat("Old opening", { first_message_app_owned: true }, asked(start.text, start)),
-    addChat("New opening", {}, asked(start.text, { ...start, author: "app" })),
-    addChat("Started by a teammate", { started_by_message_id: "msg" }, asked("walrus", { source: "spawn" })),
-    addChat("Started by the person", {}, asked("walrus", { source: "spawn" })),
-    addChat("Run by a schedule", { scheduled_for: "9:00" }, asked("walrus", { source: "spawn" })),
-    addChat("Gone on after a limit", {}, asked("walrus", { author: "app", person_text: "walrus" })),
-  ];
+it("finds nothing that Mivo or another coworker wrote", async () => {
+  const chats = ["app", "coworker", "person", "task"].map((author) =>
+    addChat(`Begun by ${author}`, {}, asked("walrus", { author, source: "spawn" })),
+  );
+  addChat("Gone on after a limit", {}, asked("walrus", { author: "app", person_text: "walrus" }));
   const found = (await searchAll("walrus")).map(({ chat_id }) => chat_id);
-  expect(found).toEqual([chats[4], chats[3]]);
+  expect(found).toEqual([chats[3], chats[2]]);
 });
 
 it("lists a message to several teammates once", async () => {

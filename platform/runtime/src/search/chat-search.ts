@@ -14,7 +14,7 @@ import {
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { readCursor, writeCursor } from "../cursor";
-import { createEventReader, type EventRow } from "../store/stored-events";
+import { type EventRow, readEvent } from "../store/stored-events";
 import { type ChatRow, createChatRows, createOwnerTest, messageSource } from "./chat-rows";
 import { createMessageIndex, type FoundMessage } from "./message-index";
 import { saidIn } from "./said";
@@ -53,7 +53,6 @@ function beginsWords(text: string, terms: SearchTerms): boolean {
 export function createChatSearch(context: RuntimeContext): ChatSearch {
   const index = createMessageIndex(context);
   const chats = createChatRows(context);
-  const readEvent = createEventReader(context.database);
   const event = context.database.prepare<[string, number], EventRow>(
     "SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND seq = ?",
   );
@@ -66,7 +65,7 @@ export function createChatSearch(context: RuntimeContext): ChatSearch {
   ): Pick<ChatSearchEntry, "at" | "snippet"> | null {
     const row = event.get(session_id, seq);
     if (!row) return null;
-    const found = readEvent(session_id, row);
+    const found = readEvent(row);
     const said = saidIn(found);
     const part = said && snippetOf(said.text, terms);
     const key = part && found.type === "user_message" ? found.payload.key : undefined;

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { normalizeSearchWord, SEARCH_WORD } from "@mivo/shared/values/search-words";
 import Database from "better-sqlite3";
 import type { RuntimeContext } from "../context";
-import { createEventReader, type EventRow } from "../store/stored-events";
+import { type EventRow, readEvent } from "../store/stored-events";
 import { saidIn } from "./said";
 
 // Which words stand in which messages, in a file of its own beside the store: it holds no text, can always be made
@@ -100,7 +100,6 @@ export function createMessageIndex({ database, directory, notices, log }: Contex
   const chatSessions = (where: string) =>
     `SELECT app_records.id AS chat, session.value AS session FROM app_records, json_each(value_json, '$.session_ids') AS session
      WHERE collection = 'chats' AND value_json IS NOT NULL ${where}`;
-  const readEvent = createEventReader(database);
   const store = {
     id: database.prepare("SELECT store_id FROM runtime_meta").pluck(),
     sessions: database.prepare<[], ChatSession>(chatSessions("")),
@@ -175,7 +174,7 @@ export function createMessageIndex({ database, directory, notices, log }: Contex
     const last = rows.at(-1);
     if (!last) return false;
     const messages = rows.flatMap((row) => {
-      const said = saidIn(readEvent(session, row));
+      const said = saidIn(readEvent(row));
       return said ? [{ seq: row.seq, at: row.at, words: indexedWords(said.text) }] : [];
     });
     index().add(session, messages, last);

@@ -4,7 +4,7 @@ import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { readCursor, writeCursor } from "../cursor";
 import { refuse } from "../refusal";
-import { createEventReader, type EventRow } from "../store/stored-events";
+import { type EventRow, readEvent } from "../store/stored-events";
 import { createChatRows, createOwnerTest, messageSource } from "./chat-rows";
 import { saidIn } from "./said";
 
@@ -38,7 +38,6 @@ export function readChat(
     )
     .pluck()
     .all(chat_id);
-  const readEvent = createEventReader(context.database);
   const read = context.database.prepare<[string, number], EventRow>(
     `SELECT seq, at, type, payload_json FROM events
      WHERE session_id = ? AND seq > ? AND type IN ('text', 'user_message') ORDER BY seq LIMIT ${MESSAGES_PER_PAGE}`,
@@ -52,7 +51,7 @@ export function readChat(
         for (const row of rows) {
           const { seq, at } = row;
           after = seq;
-          const said = saidIn(readEvent(id, row));
+          const said = saidIn(readEvent(row));
           const source = messageSource(id, seq);
           if (said)
             yield {

@@ -1,5 +1,4 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import { openingAuthorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { sentWords, shownText } from "@mivo/shared/runtime/protocol/message-words";
 import { useMemo } from "react";
 import type { MessageAttachments } from "../transcript/model/model";
@@ -26,12 +25,18 @@ type FirstMessageFields = Pick<
   | "started_by_message_id"
 >;
 
+type ChatBeginning = Pick<Chat, "first_message_app_owned" | "scheduled_for" | "started_by_message_id">;
+
+/** Whether Mivo itself wrote the message with which the chat began. */
+export const isBegunByApp = (chat: ChatBeginning): boolean =>
+  chat.first_message_app_owned === true && chat.scheduled_for === null && chat.started_by_message_id === null;
+
 export function chatFirstMessage(chat: FirstMessageFields | null | undefined): FirstMessage {
   if (!chat) return {};
   return {
     ...shownFirstMessage(chat),
     ...(chat.pending_first_message_key !== undefined && { firstMessageKey: chat.pending_first_message_key }),
-    ...(openingAuthorOf(chat) === "app" && { firstMessageAppOwned: true }),
+    ...(isBegunByApp(chat) && { firstMessageAppOwned: true }),
   };
 }
 

@@ -1,11 +1,11 @@
 import { type Chat, isTrainingChat } from "@mivo/shared/records/chat";
-import { openingAuthorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { memo, type ReactNode } from "react";
 import { LimitProposalCard } from "../../limits/proposals/card";
 import { findChat } from "../../stores/records";
 import { ScheduleLoginWatcher } from "../../tasks/start-at-login";
 import { useReadOnly } from "../../ui/read-only";
 import { AttachmentOfferProvider } from "../attachments/offer";
+import { isBegunByApp } from "../open/first-message";
 import { type ChatPlace, OpenChatProvider, useOpenChat } from "../open/open-chat";
 import { chatSessionIds } from "../open/view-source";
 import { ChatPanelPlace, ChatPanelProvider } from "../panel/chat-panel";
@@ -91,7 +91,7 @@ function ChatTranscriptTail({ chatId, chat }: ChatTranscriptTailProps) {
   return (
     <>
       <ScheduleLoginWatcher coworkerId={chat.coworker_id} />
-      {openingAuthorOf(chat) === "app" && <LimitProposalCard sessionId={chatId} onDecided={writing.resume} />}
+      {isBegunByApp(chat) && <LimitProposalCard sessionId={chatId} onDecided={writing.resume} />}
     </>
   );
 }

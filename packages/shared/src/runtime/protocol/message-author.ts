@@ -1,5 +1,4 @@
 import { z } from "zod";
-import type { Chat } from "../../records/chat";
 import { readCoworkerMessage } from "./coworker-message";
 import { isBareOpening, withoutReplyLanguage } from "./message-markers";
 
@@ -20,31 +19,15 @@ export interface LoggedMessage {
   readonly sender_session_id?: string | undefined;
 }
 
-export const authorOf = (message: LoggedMessage): MessageAuthor => message.author ?? inferredAuthor(message);
-
-/** Logs of earlier versions do not say it. `opener`: who wrote the message with which the session began, if known. */
-export function inferredAuthor(message: LoggedMessage, opener?: MessageAuthor): MessageAuthor {
-  const { text, person_text, source, sender_session_id } = message;
+/** A chat's record does not say it of the first message, and another version of the Runtime of none. */
+export function authorOf(message: LoggedMessage): MessageAuthor {
+  const { text, person_text, author, source, sender_session_id } = message;
+  if (author) return author;
   if (sender_session_id !== undefined) return "coworker";
   if (source === "notification") return "app";
   if (person_text !== undefined) return "person";
-  if (source === "spawn" && opener !== undefined) return opener;
   if (readCoworkerMessage(text)) return "coworker";
   if (isBareOpening(text)) return "app";
-  return withoutReplyLanguage(text) === text ? "person" : "task";
-}
-
-type ChatOpening = Pick<
-  Chat,
-  "first_message" | "first_message_app_owned" | "scheduled_for" | "started_by_message_id"
->;
-
-/** Who wrote the message with which a chat began. */
-export function openingAuthorOf(chat: ChatOpening): MessageAuthor {
-  if (chat.started_by_message_id !== null) return "coworker";
-  if (chat.scheduled_for !== null) return "task";
-  if (chat.first_message_app_owned) return "app";
-  const text = chat.first_message ?? "";
   return withoutReplyLanguage(text) === text ? "person" : "task";
 }
 
