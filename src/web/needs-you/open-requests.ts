@@ -55,7 +55,7 @@ export function openPermissionsOfSession(session: SessionRequests): readonly Per
   return [...open.values()];
 }
 
-export const requestEvent = (events: EventLog, requestId: string) =>
+const requestEvent = (events: EventLog, requestId: string) =>
   events.findLast((event) => event.type === "permission_request" && event.payload.request_id === requestId) as
     | EventOf<"permission_request">
     | undefined;

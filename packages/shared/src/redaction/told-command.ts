@@ -24,7 +24,7 @@ const PIECES = new RegExp(
 type Tell = (word: string) => string;
 
 /** Tells of each command of a line its program, what that was to do, and the names of its options. */
-export function tellCommand(line: string): ToldCommand {
+function tellCommand(line: string): ToldCommand {
   const shown: string[] = [];
   const show = (word: string) => {
     if (word !== HIDDEN || shown.at(-1) !== HIDDEN) shown.push(word);

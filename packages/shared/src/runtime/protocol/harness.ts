@@ -98,7 +98,7 @@ export const HarnessSchema = z.strictObject({
 });
 export type Harness = z.infer<typeof HarnessSchema>;
 
-export const FenceLackSchema = z.enum(["missing", "refused"]);
+const FenceLackSchema = z.enum(["missing", "refused"]);
 export type FenceLack = z.infer<typeof FenceLackSchema>;
 
 /** `list_harnesses` */

@@ -46,13 +46,6 @@ const IssuesSchema = z.object({ issues: z.array(z.object({ message: z.string() }
 export const isMessageTooLong = ({ details }: Pick<RuntimeErrorData, "details">): boolean =>
   IssuesSchema.safeParse(details).data?.issues.some((issue) => issue.message === MESSAGE_TOO_LONG) === true;
 
-/** The same refusal, for who sees it coming. */
-export const MESSAGE_TOO_LONG_REFUSAL: RuntimeErrorData = {
-  code: "invalid_params",
-  message: MESSAGE_TOO_LONG,
-  details: { issues: [{ message: MESSAGE_TOO_LONG }] },
-};
-
 const paths = () => z.array(z.string().min(1)).max(256);
 const session = { session_id: SessionIdSchema };
 
