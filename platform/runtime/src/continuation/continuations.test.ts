@@ -346,9 +346,7 @@ it("moves a personal chat to a project without the coworker's other personal cha
   const groupOf = async (id: string) => (await call("status", { session_id: id })).group_id;
   const [id, other] = [await begin("say one"), await begin("say a secret")];
   const personal = await groupOf(id);
-  const joinPersonal = (session: string) =>
-    daemon.context.database.prepare("UPDATE sessions SET group_id = ? WHERE id = ?").run(personal, session);
-  joinPersonal(other);
+  daemon.context.database.prepare("UPDATE sessions SET group_id = ? WHERE id = ?").run(personal, other);
   await put("coworkers", "ada", {
     ...owner,
     name: "Ada",
@@ -373,15 +371,6 @@ it("moves a personal chat to a project without the coworker's other personal cha
   const target = String((await untilPhase(given, "complete")).target_session_id);
   const thread = async () =>
     ((await call("records_get", { collection: "threads", id: thread_id })) as { value: Thread }).value;
-  expect((await thread()).group_id).toBe(await groupOf(target));
-  expect(await groupOf(target)).not.toBe(personal);
-  expect(await groupOf(other)).toBe(personal);
-
-  // As earlier versions left it.
-  joinPersonal(target);
-  await put("threads", thread_id, { ...(await thread()), group_id: personal });
-  await daemon.stop();
-  await start();
   expect((await thread()).group_id).toBe(await groupOf(target));
   expect(await groupOf(target)).not.toBe(personal);
   expect(await groupOf(other)).toBe(personal);

@@ -1,5 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import { cutSessionTitle, newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
+import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
 import type { RuntimeContext } from "../context";
 import { leadIfNobodyDoes } from "../coworkers/start-chat";
 
@@ -74,36 +74,4 @@ function leaveThread({ database, records }: RuntimeContext, id: string | null): 
     )
     .all(id);
   if (chats.length < 2) records.remove("threads", id);
-}
-
-/**
- * A thread that was stored with the group of its coworker's personal chats would show all of these. It gets a group of
- * its own, with the sessions of its chats.
- */
-export function separateThreadGroups({ database, records, now }: RuntimeContext): void {
-  const shared = database
-    .prepare<[], string>(
-      `SELECT DISTINCT thread.id FROM app_records AS thread
-       JOIN app_records AS coworker ON coworker.collection = 'coworkers'
-         AND coworker.value_json ->> '$.personal_group_id' = thread.value_json ->> '$.group_id'
-       WHERE thread.collection = 'threads'`,
-    )
-    .pluck()
-    .all();
-  const joinSessions = database.prepare<[string, string]>(
-    `WITH RECURSIVE own (id) AS (
-       SELECT session.value FROM app_records AS chat, json_each(chat.value_json, '$.session_ids') AS session
-       WHERE chat.collection = 'chats' AND chat.value_json ->> '$.thread_id' = ?
-       UNION SELECT helper.id FROM sessions AS helper JOIN own ON helper.parent_session_id = own.id
-     )
-     UPDATE sessions SET group_id = ? WHERE id IN (SELECT id FROM own)`,
-  );
-  for (const id of shared) {
-    const group_id = `grp_${newUuidV7(now())}`;
-    database.transaction(() => {
-      database.prepare("INSERT INTO groups (id) VALUES (?)").run(group_id);
-      joinSessions.run(id, group_id);
-      records.change("threads", id, (thread) => ({ ...thread, group_id }));
-    })();
-  }
 }
