@@ -60,10 +60,6 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
   for (const [index, send] of pending.entries())
     if (send.state !== "cancelled") statuses.set(send.key, { ...send, id: -(index + 1) });
 
-  const opening = reading.turns[0]?.events.at(0);
-  /** Earlier versions left a first message out of the log that its AI app could not take. */
-  const lacksFirst = first !== null && opening?.type === "error" && opening.payload.phase === "start";
-
   /** Of a message that no queue of the page has. It may say what the coworker shall do instead of what it asked for. */
   function wordsOf(key: string): string {
     const resolution = reading.resolutions.get(requestOfInsteadKey(key));
@@ -83,7 +79,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
     if (status?.is_instruction) return { type: "hidden" };
     const told = entry?.deliveryState ?? status?.state;
     const state = stateOf(event, news, told);
-    const opensTurn = event !== undefined && !facts?.inTurn && !(facts?.turn === 0 && lacksFirst);
+    const opensTurn = event !== undefined && !facts?.inTurn;
     if (state === "cancelled") return { type: "hidden" };
     if (state === undefined && (opensTurn || !event)) return null;
 
@@ -136,7 +132,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
   /** Whether the message began the chat, which may have started without one. */
   function beginsChat({ key }: OutgoingEntry["message"]): boolean {
     const [logged] = userMessages(0);
-    return logged ? logged.payload.key === key : first?.key === undefined && !lacksFirst;
+    return logged ? logged.payload.key === key : first?.key === undefined;
   }
 
   const open = outgoing.filter(({ message }) => !isPlaced(message.key));
@@ -158,8 +154,8 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
   function openerOf(turn: number): TurnUserMessage | null {
     if (turn === 0 && first) {
       const event = userMessages(0).find(({ payload }) => payload.source === "send");
-      // The chat began without a message, or an earlier version put a later one in its place.
-      if (event && event === opening) return firstUserMessage(0);
+      // The chat began without a message.
+      if (event && event === reading.turns[0]?.events.at(0)) return firstUserMessage(0);
       return { id: 0, ...first };
     }
     const entry = entryOfTurn.get(turn);

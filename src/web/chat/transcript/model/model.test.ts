@@ -154,12 +154,6 @@ const cases: readonly [
     [["Start", "text"]],
   ],
   [
-    "keeps the next message apart from a first one that never reached the AI app",
-    [["error", { message: "", phase: "start" }], said("Hello?", 2), text("Hello"), done],
-    { firstMessage: "Hi", outgoing: [sent(2, "Hello?")] },
-    [["Hi", "ending", "input Hello?", "text", "done"]],
-  ],
-  [
     "shows a first message once, also when the page sends it again because others lack it",
     [said("Start", 1, { source: "spawn" }), failed("broken")],
     { firstMessage: "Start", outgoing: [sent(1, "Start")] },
