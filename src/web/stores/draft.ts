@@ -159,7 +159,7 @@ export interface KeptDraft {
   readonly text: string;
   /** The stored text that it was typed over; null where nobody knew yet what is stored. */
   readonly baseline: string | null;
-  /** Earlier versions kept the text alone. */
+  /** Missing where another version wrote what this one cannot read. */
   readonly parts?: DraftParts | undefined;
 }
 

@@ -13,12 +13,6 @@ const ArrivingFileSchema = z.strictObject({
 });
 export type ArrivingFile = Readonly<z.infer<typeof ArrivingFileSchema>>;
 
-/** Earlier versions noted the name alone; none of their pages is left. */
-const ArrivingNameSchema = z
-  .string()
-  .min(1)
-  .transform((name): ArrivingFile => ({ id: name, name, page: "" }));
-
 /** What was chosen for the chat that a message begins. */
 const DestinationSchema = z.strictObject({
   /** With whom it begins. */
@@ -30,7 +24,7 @@ const DestinationSchema = z.strictObject({
 /** What stands in a composer beside its text. */
 const parts = {
   attachments: z.array(AttachmentSchema).optional(),
-  arriving: z.array(ArrivingFileSchema.or(ArrivingNameSchema)).optional(),
+  arriving: z.array(ArrivingFileSchema).optional(),
   /** Coworkers named in the text, by position in UTF-16 code units. */
   mentions: z
     .array(z.strictObject({ id: IdSchema, offset: z.int().nonnegative(), length: z.int().positive() }))
