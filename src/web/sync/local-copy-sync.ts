@@ -3,7 +3,7 @@ import { attachLocalCopy, localCopyOf, type RecordRow } from "@mivo/shared/recor
 import { isOwnedBy, normalizeRecordId } from "@mivo/shared/records/owner-scope";
 import { withRecordMeta } from "@mivo/shared/records/record-meta";
 import { TABLES, type Table } from "@mivo/shared/records/tables";
-import { validateRecord } from "@mivo/shared/records/validate";
+import { validateStored } from "@mivo/shared/records/validate";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { useStore } from "../hooks/use-store";
@@ -28,7 +28,7 @@ function paintSavedRecords(rows: readonly RecordRow[]): void {
   const recordsOf = (table: Table) =>
     rows.flatMap((row) => {
       if (row.collection !== table || row.value === null || !isOwnedBy(row.value, owner)) return [];
-      const record = validateRecord(table, normalizeRecordId(table, row.id), row.value);
+      const record = validateStored(table, normalizeRecordId(table, row.id), row.value);
       return record ? [withRecordMeta(record, row.created_at, row.version)] : [];
     });
   let hasAny = false;
