@@ -10,6 +10,7 @@ import { getChats } from "../stores/records";
 /** The proposals that one reply made; they share a card. */
 export type ProposalGroup = OnboardingProposals[number];
 type ProposalState = Pick<Chat, "onboarding_apply" | "onboarding_dismissed">;
+type ProposingChat = ProposalState & Pick<Chat, "onboarding_proposals">;
 export type OpenProposals = Readonly<Record<string, OnboardingProposals>>;
 
 export const turnKey = ({ session_id, turn }: Pick<ProposalGroup, "session_id" | "turn">): string =>
@@ -46,8 +47,8 @@ export function projectsToMoveTo(
   });
 }
 
-const openGroupsOf = memoizeByObject(
-  (chat: Chat): OnboardingProposals =>
+export const openGroupsOf = memoizeByObject(
+  (chat: ProposingChat): OnboardingProposals =>
     (chat.onboarding_proposals ?? []).filter((group) => hasOpenOnboardingProposals(chat, group)),
 );
 

@@ -224,6 +224,11 @@ it("keeps the threads of a project up to date, and out of a chat's way what a te
   putCachedRecords([chat(NEXT, "ana", { project_id: "old", last_read_at: 5000 })]);
   applySessionStatuses([status(FIRST, { state: "running", last_event_at: 5000 })]);
   expect(threadRow()).toMatchObject({ badge: { key: "status.working" } });
+
+  const garden = { kind: "project", proposal_id: "garden", name: "Garden" } as const;
+  const onboarding_proposals = [{ session_id: OTHER, turn: 1, proposals: [garden] }];
+  putCachedRecords([chat(OTHER, "ben", { project_id: "shop", thread_id: "t1", onboarding_proposals })]);
+  expect(threadRow()).toMatchObject({ needsYouCount: 1, badge: { key: "status.needsYou" } });
 });
 
 it("takes many chats together that arrive one page after the other", () => {

@@ -55,7 +55,6 @@ import {
   watchedStore,
 } from "../sync/session-histories";
 import { lateRunStore, nextRunOf, nextRunStore } from "../tasks/next-runs";
-import type { NeedsYouApproval } from "./approvals-of-chats";
 import { type BoardCore, buildNeedsYouBoard } from "./build-board";
 import { chatNews, chatRowOf } from "./chat-rows";
 import { arrangeChats, type ChatArrangement, type ChatRecordRow, type ChatRow } from "./chat-tree";
@@ -66,6 +65,7 @@ import { requestReaderStore } from "./request-reader";
 import { createFactsReader, type RequestReader, type SessionFacts } from "./session-facts";
 import type { ThreadRow } from "./thread-rows";
 import { todoRows } from "./todos";
+import { isApproval, type Waiting } from "./waiting";
 
 /** A project with its threads. */
 export interface ChannelProject {
@@ -407,7 +407,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
     if (haveSessionsChanged || isNew("threads", "chats", "coworkers"))
       threads.restructure(next, facts.keys(), sessionIds);
     else threads.update(sessionIds);
-    if (core.approvals !== before.core?.approvals) threads.setWaiting(waitingBySession(core.approvals));
+    if (core !== before.core) threads.setWaiting(waitingBySession(core.waiting));
     const isOtherProject =
       isNew("projects", "coworkers", "firstRun") || core.projects !== before.core?.projects;
     if (isOtherProject || threads.getRows() !== threadRows) {
@@ -513,10 +513,15 @@ function namedPlaces({ projects, coworkers }: Inputs) {
 
 const taskOf = (id: string) => getTrainedTasks().find((task) => task.id === id)?.value;
 
-function waitingBySession(approvals: readonly NeedsYouApproval[]): ReadonlyMap<string, number> {
+/** What is asked, and what is proposed: that counts at the chat's first session, whose id is the chat's. */
+function waitingBySession(all: readonly Waiting[]): ReadonlyMap<string, number> {
   const counts = new Map<string, number>();
-  for (const { sessionId, waiting } of approvals)
-    counts.set(sessionId, (counts.get(sessionId) ?? 0) + 1 + waiting);
+  const add = (sessionId: string, count: number) =>
+    counts.set(sessionId, (counts.get(sessionId) ?? 0) + count);
+  for (const each of all) {
+    if (isApproval(each)) add(each.sessionId, 1 + each.waiting);
+    if (each.type === "proposal" || each.type === "limits") add(each.chatId, 1);
+  }
   return counts;
 }
 
