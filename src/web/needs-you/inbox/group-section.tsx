@@ -77,17 +77,25 @@ function GroupSection({ group, i18n, moment, onSettle }: GroupSectionProps) {
       </div>
       <ul className="overflow-hidden rounded-lg border border-subtle bg-surface">
         {rows.map((row) => (
-          <GroupRow key={row.key} row={row} i18n={i18n} moment={moment} />
+          <GroupRow key={row.key} row={row} lead={agent} i18n={i18n} moment={moment} />
         ))}
       </ul>
     </section>
   );
 }
 
-function GroupRow({ row, ...frame }: RowFrame & { readonly row: InboxRow }) {
+interface GroupRowProps extends RowFrame {
+  readonly row: InboxRow;
+  /** Whom the group is named after. */
+  readonly lead: InboxGroup["agent"];
+}
+
+function GroupRow({ row, lead, ...frame }: GroupRowProps) {
   const { subject, kind, at, bulk } = row;
   const route = useRoute();
-  const props = { kind, title: rowTitle(row, frame.i18n), ...frame };
+  const isInOwnWords = kind === "question" || kind === "todo";
+  const asker = isInOwnWords && subject.agent !== lead ? subject.agent : null;
+  const props = { kind, title: rowTitle(row, frame.i18n), asker, ...frame };
   const content = () => (
     <Suspense>
       <RowContent subject={subject} {...frame} />

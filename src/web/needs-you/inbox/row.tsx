@@ -9,6 +9,8 @@ import type { InboxRow } from "./groups";
 interface NeedsYouRowProps {
   readonly kind: InboxRow["kind"];
   readonly title: ReactNode;
+  /** Who asks, where neither the title nor what stands above the row says so. */
+  readonly asker?: string | null;
   readonly at: number | null;
   /** Stands at the row's end. */
   readonly badge: string | null;
@@ -21,7 +23,15 @@ interface NeedsYouRowProps {
 }
 
 /** One thing that waits, in a line until the person opens it. */
-export function NeedsYouRow({ kind, title, at, badge, isCalledFor = false, ...props }: NeedsYouRowProps) {
+export function NeedsYouRow({
+  kind,
+  title,
+  asker = null,
+  at,
+  badge,
+  isCalledFor = false,
+  ...props
+}: NeedsYouRowProps) {
   const { i18n, moment, children } = props;
   const { text, locale, formatWhen } = i18n;
   const [isOpen, setIsOpen] = useState(false);
@@ -59,7 +69,7 @@ export function NeedsYouRow({ kind, title, at, badge, isCalledFor = false, ...pr
               {title}
             </span>
             <span id={`${id}-kind`} className="text-caption text-secondary">
-              {[text(`needsYou.kind.${kind}`), ...(age === null ? [] : [age])].join(" · ")}
+              {[asker, text(`needsYou.kind.${kind}`), age].filter((part) => part !== null).join(" · ")}
             </span>
           </span>
           {badge !== null && (
