@@ -73,9 +73,9 @@ function NamedSelect({ about, all, value, options, onChange, className }: NamedS
 export function ActivityFilters({ choice, onChange, options, phone, filtered }: ActivityFilterProps) {
   const { text } = useI18n();
   const isArchivedScope = phone && options.unarchive;
-  const width = phone ? "w-full" : "";
+  const width = phone ? "w-full" : "phone:w-full";
   // Names may be long: it is as wide as the one that is chosen.
-  const namedWidth = phone ? "w-full" : "max-w-aside *:field-sizing-content";
+  const namedWidth = phone ? "w-full" : "max-w-aside *:field-sizing-content phone:w-full phone:max-w-none";
   return (
     <>
       <NamedSelect
@@ -131,7 +131,7 @@ export function ActivitySearchField({ choice, onChange, phone, filtered }: Activ
   // The button that clears the filters goes with them.
   useKeptFocus(filtered, () => focusableElements(place.current)[0]);
   return (
-    <span ref={place} className={phone ? "flex" : "flex min-w-aside flex-1"}>
+    <span ref={place} className={phone ? "flex" : "flex min-w-aside flex-1 phone:min-w-full"}>
       <SearchField
         label={text("activity.search.placeholder")}
         value={choice.query}

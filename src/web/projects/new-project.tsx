@@ -163,19 +163,21 @@ function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
         >
           {text(hasList ? "newProject.chooseAnother" : "newProject.choose")}
         </Button>
-        <Button variant="secondary" track="common.cancel" availableReadOnly onClick={onCancel}>
-          {text("common.cancel")}
-        </Button>
-        <Button
-          variant="primary"
-          track={isArchived ? "newProject.restore" : "newProject.create"}
-          disabled={folder === undefined || folderName(folder) === ""}
-          busy={isCreating}
-          keepFocusWhileBusy
-          onClick={() => void create()}
-        >
-          {text(isArchived ? "newProject.restore" : "newProject.create")}
-        </Button>
+        <div className="flex flex-wrap justify-end gap-space-8">
+          <Button variant="secondary" track="common.cancel" availableReadOnly onClick={onCancel}>
+            {text("common.cancel")}
+          </Button>
+          <Button
+            variant="primary"
+            track={isArchived ? "newProject.restore" : "newProject.create"}
+            disabled={folder === undefined || folderName(folder) === ""}
+            busy={isCreating}
+            keepFocusWhileBusy
+            onClick={() => void create()}
+          >
+            {text(isArchived ? "newProject.restore" : "newProject.create")}
+          </Button>
+        </div>
       </div>
       {isBrowsing && (
         <FolderBrowser

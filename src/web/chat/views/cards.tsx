@@ -157,10 +157,12 @@ function ViewCard({ reference, controller, panel, grouped }: ViewCardProps) {
         <span className={`shrink-0 ${isFailed ? "text-danger" : "text-secondary"}`}>
           <Icon name={isTableEntry(entry) ? "rows" : "file"} />
         </span>
-        <span className="min-w-0 grow truncate font-semibold text-small">{title}</span>
-        {/* Where there is little room, that is the title's. */}
-        <span role="status" className="min-w-0 shrink-[99] truncate text-caption text-secondary">
-          {status}
+        {/* Where there is little room, each has a line of its own. */}
+        <span className="flex min-w-0 grow flex-wrap items-center justify-between gap-x-space-10">
+          <span className="max-w-full truncate font-semibold text-small">{title}</span>
+          <span role="status" className="max-w-full truncate text-caption text-secondary">
+            {status}
+          </span>
         </span>
         <Icon name="panel-right-open" className="shrink-0 text-secondary" />
       </BaseButton>

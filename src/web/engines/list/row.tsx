@@ -59,8 +59,8 @@ export function EngineRow(props: EngineRowProps) {
       <span className="flex h-row-sm items-center">
         <EngineIconTile engine={id} />
       </span>
-      <div className="flex min-h-row-sm min-w-0 flex-1 flex-wrap items-center gap-x-space-16 gap-y-space-8">
-        <div className="flex min-w-0 flex-1 basis-card-min flex-col gap-space-2 phone:basis-auto">
+      <div className="flex min-h-row-sm min-w-0 flex-1 flex-wrap items-center gap-x-space-16 gap-y-space-8 phone:gap-x-space-8">
+        <div className="flex min-w-0 flex-1 basis-card-min flex-col gap-space-2 phone:basis-[100px]">
           <div className="flex flex-wrap items-center gap-x-space-8 gap-y-space-2 font-semibold">
             {linked ? (
               <NavLink
