@@ -32,8 +32,8 @@ import { readTextJournals, removeTextJournals } from "./text-journal";
 /** Each is a process of its own, often a large one. */
 const MAX_RUNNING_APPS = 24;
 const CHECK_MS = 30_000;
-/** How often a first message that waits for quota looks whether there is some earlier. */
-const LOOK_FOR_QUOTA_MS = 10_000;
+/** How often a first message looks whether its AI app has quota earlier, or its chat is back from the archive. */
+const LOOK_MS = 10_000;
 const EVENTS_AT_ONCE = 1000;
 
 export function createSessions(context: RuntimeContext): Sessions {
@@ -117,10 +117,11 @@ export function createSessions(context: RuntimeContext): Sessions {
     if (!row || neededMoves.isNeeded(row)) return;
     const waitMs = (deliveries.waitsUntil(id) ?? 0) - now();
     // It may have worked elsewhere since, or the person knows better.
-    if (waitMs <= 0 || context.harnesses.limitSeenAt(row.harness_id) === null) {
+    const hasQuota = waitMs <= 0 || context.harnesses.limitSeenAt(row.harness_id) === null;
+    if (hasQuota && !store.isPutAway(id)) {
       liveSession(id).goOn();
     } else {
-      const timer = setTimeout(deliverWaiting, Math.min(waitMs, LOOK_FOR_QUOTA_MS), id);
+      const timer = setTimeout(deliverWaiting, hasQuota ? LOOK_MS : Math.min(waitMs, LOOK_MS), id);
       timer.unref();
       waits.set(id, timer);
     }

@@ -17,6 +17,12 @@ export function createSessionPlaces(database: Database) {
            AND EXISTS (SELECT 1 FROM json_each(value_json, '$.session_ids') WHERE value IN
              (@id, (SELECT source_session_id FROM session_continuations WHERE target_session_id = @id))) LIMIT 1))`,
     ),
+    putAway: database
+      .prepare<{ id: string; project_id: string | null }, 0 | 1>(
+        `SELECT EXISTS (SELECT 1 FROM app_records WHERE value_json ->> '$.archived'
+           AND (collection = 'chats' AND id = @id OR collection = 'projects' AND id = @project_id))`,
+      )
+      .pluck(),
     reviewed: database
       .prepare<[string], string>(
         "SELECT review_json ->> '$.chat_id' FROM app_learning_reviews WHERE helper_id = ?",
@@ -44,12 +50,19 @@ export function createSessionPlaces(database: Database) {
     return owner.kind === "review" ? chatOf(owner.chatId) : workplaceOf(id);
   }
 
+  /** Whether the person has archived the chat that the session works for, or its project: nothing goes on there by itself. */
+  function isPutAway(id: string): boolean {
+    const chat = workplaceOf(id);
+    return chat !== null && sql.putAway.get({ id: chat.id, project_id: chat.project_id }) === 1;
+  }
+
   return {
     /** The chat that the session belongs to; the first session of a chat has its id. */
     chatOf,
     /** The chat whose connectors the session has: a helper works for the chat that it came from. */
     workplaceOf,
     limitsPlaceOf,
+    isPutAway,
     /** The chat that a coworker learns from in the session. */
     reviewedChatOf,
   };

@@ -997,6 +997,18 @@ describe("a new chat", () => {
     await vi.waitFor(async () => expect(await saidIn(session_id)).toEqual(["hi"]));
   });
 
+  it("begins nothing in a chat that the person has archived until they bring it back", async () => {
+    const { session_id } = await startWithoutQuota();
+    const change = (action: string) =>
+      client.call("app_lifecycle", { target: "chat", action, id: session_id, confirmed: false });
+    await change("archive");
+    await findQuota(session_id);
+    expect(await statusOf(session_id)).toMatchObject({ state: "done", pending: [{}] });
+    await change("restore");
+    daemon.context.sessions.deliverWaiting(session_id);
+    await vi.waitFor(async () => expect(await saidIn(session_id)).toEqual(["hi"]));
+  });
+
   it("stops a first message that waits for quota like one on its way", async () => {
     const { session_id } = await startWithoutQuota();
     expect(await statusOf(session_id)).toMatchObject({ state: "done", unfinished: "resumes" });

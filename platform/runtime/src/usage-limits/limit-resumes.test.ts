@@ -30,8 +30,8 @@ const messagesIn = (id: string) =>
   eventsOf(id).flatMap((event) => (event.type === "user_message" ? event.payload : []));
 
 /** A chat whose first message ended as told. */
-async function begin(message: string, end: string): Promise<string> {
-  const first_delivery = { coworker_id: "ada", project_id: null, thread_id: null, title: "Hi", message };
+async function begin(message: string, end: string, project_id: string | null = null): Promise<string> {
+  const first_delivery = { coworker_id: "ada", project_id, thread_id: null, title: "Hi", message };
   const spawned = await call("spawn", { cwd: home, harness: "claude", app_scope, first_delivery });
   const id = String(spawned.session_id);
   await vi.waitFor(() => expect(eventsOf(id).map(({ type }) => type)).toContain(end));
@@ -185,4 +185,15 @@ it("calls no work done that its AI app never began, because it is signed out", a
   await vi.waitFor(() =>
     expect(daemon.context.sessions.status(id)).toMatchObject({ state: "done", unfinished: "waits" }),
   );
+});
+
+it("carries on with nothing in a project that the person has archived", async () => {
+  prefer({ engines: ["claude"] });
+  put("projects", "plans", { version: 1, name: "Plans", folder: home, group_id: null });
+  const id = await begin("say the first half\nlimit 6000 minutes", "rate_limited", "plans");
+  await call("app_lifecycle", { target: "project", action: "archive", id: "plans", confirmed: true });
+  now += 200 * HOUR;
+  await daemon.context.limitResumes.look();
+  expect(messagesIn(id)).toHaveLength(1);
+  expect(daemon.context.sessions.status(id)?.unfinished).toBe("waits");
 });

@@ -73,8 +73,8 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     const status = context.sessions.status(session);
     const chatId = status?.state === "done" ? context.sessions.placeOf(session)?.id : undefined;
     const chat = records.read("chats", chatId ?? "")?.value;
-    if (!status || chatId === undefined || !chat || chat.archived || chat.active_session_id !== session)
-      return null;
+    if (!status || chatId === undefined || !chat || chat.active_session_id !== session) return null;
+    if (store.isPutAway(session)) return null;
     const account = context.desktop.scheduleAccount;
     const isOwn = chat.user_id === account?.user_id && chat.organization_id === account.organization_id;
     const { unanswered = [] } = status;
