@@ -1,4 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
+import { MAX_RECORD_BYTES } from "@mivo/shared/records/envelope";
 import type {
   OnboardingProposal,
   OnboardingProposals,
@@ -24,6 +25,17 @@ export function readChat(records: Records, id: string): Chat {
 
 export function changeChat(records: Records, id: string, change: (chat: Chat) => Chat): void {
   records.write("chats", id, change(readChat(records, id)));
+}
+
+/** For what the person and Mivo note in the chat later, such as what became of each proposal. */
+const ROOM_BYTES = 64 * 1024;
+
+/** The same with what a coworker proposes. Where that left no room, the person could not even approve it. */
+export function addToChat(records: Records, id: string, change: (chat: Chat) => Chat): void {
+  const changed = change(readChat(records, id));
+  if (Buffer.byteLength(JSON.stringify(changed)) > MAX_RECORD_BYTES - ROOM_BYTES)
+    refuse("value_too_large", "This chat can hold no more proposals. Propose less, or in a new chat.");
+  records.write("chats", id, changed);
 }
 
 export function findGroup(chat: Chat, key: ProposalGroupKey): Group {

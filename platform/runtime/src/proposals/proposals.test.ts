@@ -69,6 +69,19 @@ async function finish(key: object): Promise<Record<string, unknown>> {
   }
 }
 
+it("takes no more proposals in a chat than the person can still approve there", async () => {
+  const teammate = (name: string) => JSON.stringify({ name, instructions: "x".repeat(70_000) });
+  const lines = ["Flora", "Basil", "Sage"].map(
+    (name) => `use mivo_runtime propose_teammate ${teammate(name)}`,
+  );
+  const { key, proposal_ids } = await propose(lines.join("\n"));
+  expect(proposal_ids).toHaveLength(2);
+  expect((await textsOf(key.chat_id)).join()).toContain("This chat can hold no more proposals");
+  await decide("approve", { ...key, proposal_ids, locale: "en" });
+  expect(await finish(key)).toEqual({ state: "done" });
+  expect(namesIn("coworkers").sort()).toEqual(["Ana", "Basil", "Flora"]);
+});
+
 it("sets up what depends on each other once the person has approved it, and tells the coworker once", async () => {
   const itself = 'use mivo_runtime app_proposals {"action":"approve"}';
   const { key, proposal_ids } = await propose(`propose a garden team\n${itself}`);

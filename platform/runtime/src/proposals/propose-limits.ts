@@ -9,7 +9,7 @@ import type { ChatPlace } from "../connectors/chat-connectors";
 import type { RuntimeContext } from "../context";
 import type { StoredLimit } from "../limits/binding-limits";
 import { refuse } from "../refusal";
-import { changeChat, readChat } from "./card";
+import { addToChat, readChat } from "./card";
 
 type Context = Pick<RuntimeContext, "records" | "limits">;
 
@@ -35,7 +35,7 @@ export function proposeLimitChanges(
   );
   const limit_proposal = LimitProposalSchema.safeParse({ scope, changes }).data;
   if (!limit_proposal) refuse("invalid_params", "Each limit can change only once", { field: "changes" });
-  changeChat(context.records, place.id, (current) => ({
+  addToChat(context.records, place.id, (current) => ({
     ...current,
     limit_proposal,
     limit_proposal_keys: known.map((limit) => limit?.id ?? randomUUID()),

@@ -3,7 +3,7 @@ import type { OnboardingProposal, Reference } from "@mivo/shared/records/onboard
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
-import { cardKey, changeChat, readChat, reopenCard } from "./card";
+import { addToChat, cardKey, readChat, reopenCard } from "./card";
 import { noteGround } from "./ground";
 
 type WithoutId<Proposal> = Proposal extends unknown ? Omit<Proposal, "proposal_id"> : never;
@@ -35,7 +35,7 @@ export async function stageProposal(
   if (staged.kind === "teammate_change" && teammate) noteGround(records, staged, teammate);
   if (chat.onboarding_dismissed?.includes(cardKey(card)))
     reopenCard(records, { chat_id: chatId, ...card }, group.proposals);
-  changeChat(records, chatId, (current) => ({
+  addToChat(records, chatId, (current) => ({
     ...current,
     onboarding_proposals: [
       ...groups.filter((known) => known !== group),
