@@ -1,6 +1,7 @@
 import { dirname, join, relative, resolve, sep } from "node:path";
 import type { LimitMode, LimitPolicy } from "@mivo/shared/records/hard-limit";
 import type { FolderConfirmation } from "@mivo/shared/runtime/protocol/enums";
+import { STOP_REASONS } from "@mivo/shared/runtime/stop-reasons";
 import { ownWorkFolders } from "../folders/own-folders";
 import { isWithin } from "../folders/work-folders";
 import { appPorts } from "../harness/app-ports";
@@ -50,9 +51,6 @@ type Verdict =
 /** So many are read in a few dozen milliseconds. */
 const MAX_NAMES = 20_000;
 
-const OWN_SERVERS = "Never call an AI app's own server, which asks nobody";
-const OWN_FILES = "Never change the files that hold Mivo's limits";
-
 /** What coworkers are told of their limits, those included that came after the session began. */
 const TELLS_OF_LIMITS = /^coworkers\/[^/]+\/(?:limits\.md$|adrs(?:\/|$))/;
 
@@ -74,13 +72,14 @@ function decide(
 ): Verdict {
   const text = /^(?:runCommand|openWebsite)$/.test(effects.kind) ? JSON.stringify(call.input) : "";
   if ([...appPorts].some((port) => new RegExp(`[:/ ]${port}\\b`).test(text)))
-    return { type: "refuse", reason: OWN_SERVERS, limit: null };
+    return { type: "refuse", reason: STOP_REASONS.ownServers, limit: null };
   const touches = effects.touches.filter((touch) => touch.path !== null) as readonly (Touch & {
     path: string;
   })[];
   const real = touches.map((touch) => ({ ...touch, path: realPlace(touch.path, touch) }));
   const own = realPath(runtimeFolder);
-  if (real.some((touch) => isOwnFile(touch, own))) return { type: "refuse", reason: OWN_FILES, limit: null };
+  if (real.some((touch) => isOwnFile(touch, own)))
+    return { type: "refuse", reason: STOP_REASONS.ownFiles, limit: null };
 
   const names = { left: MAX_NAMES };
   const matches = limits.map((limit) => ({

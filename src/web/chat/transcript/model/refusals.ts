@@ -1,28 +1,26 @@
 import type { EventOf } from "@mivo/shared/runtime/protocol/events";
+import { STOP_REASONS } from "@mivo/shared/runtime/stop-reasons";
 import { limitToolKind } from "@mivo/shared/tools/classify";
 import { describeAskedFacts, describeToolAsk } from "../../tools/ask";
 import type { LimitRefusal, MivoStop, TranscriptInput } from "./model";
 import type { ToolCall } from "./requests";
 
-/** What the Runtime's own check of limits says when it stops a call. */
+/** What the Runtime's own check of limits says when it stops a call, also that of another version. */
 export const LIMIT_REFUSAL_TEXTS: ReadonlyMap<string, MivoStop> = new Map([
+  [STOP_REASONS.ownFiles, "limits"],
+  [STOP_REASONS.ownServers, "check"],
+  [STOP_REASONS.elsewhere, "elsewhere"],
+  [STOP_REASONS.unreadable, "check"],
+  [STOP_REASONS.unasked, "check"],
+  [STOP_REASONS.denied, "check"],
   ["Mivo couldn't tell where the command writes", "unresolved"],
-  ["Never change the files that hold Mivo's limits", "limits"],
   ["Never change the files that hold Mivo's hard limits", "hard"],
-  ["Never call an AI app's own server, which asks nobody", "check"],
-  [
-    "This command belongs to a folder of its own. Start a chat in that folder to be asked about its commands.",
-    "elsewhere",
-  ],
-  ["Mivo could not read this chat's limits", "check"],
   ["Mivo could not tell which session this is, so it cannot ask for approval; ask again.", "check"],
   ["Mivo could not reach its Runtime to ask for approval; ask again.", "check"],
   ["Nobody answered the request for approval in time; ask again.", "check"],
   ["Mivo could not read the Runtime's answer to the request for approval; ask again.", "check"],
   ["Nobody answered this request in time; ask again.", "check"],
-  ["The session ended before this request was answered; ask again.", "check"],
   ["Mivo could not tell whether this call names a protected file, so it did not run; ask again.", "check"],
-  ["The user denied this request.", "check"],
   ["The Runtime caller denied this action.", "check"],
 ]);
 
