@@ -11,7 +11,7 @@ import type { OwedMessage } from "../transcript/model/timeline";
 
 const NOTHING: readonly OwedMessage[] = [];
 /** By the chat in which it was written. */
-export const owedMessages = createKeyedStore<readonly OwedMessage[]>();
+const owedMessages = createKeyedStore<readonly OwedMessage[]>();
 onAppDataReset(owedMessages.clear);
 
 /** What was written in any of these chats. */

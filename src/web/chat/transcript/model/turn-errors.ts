@@ -1,8 +1,7 @@
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
 import { inOneLine } from "@mivo/shared/values/one-line";
 import { detectLoginRequired } from "../../../engines/apps/login-detection";
-import { type EventLog, logReducer } from "../../../stores/event-log";
+import type { EventLog } from "../../../stores/event-log";
 import { memoizeByObject } from "../../../stores/memo";
 import { isRestartError } from "../../../stores/session-status";
 import { beginsTurn, tellsOutcome } from "../../../stores/turn-ends";
@@ -68,17 +67,4 @@ export function messageEchoMatcher(message: string): (text: string) => boolean {
       (form) => repeated.startsWith(form) || form.startsWith(`${repeated};`),
     );
   };
-}
-
-const lastOpener = logReducer<EventOf<"user_message"> | null>(null, (known, event) =>
-  beginsTurn(event) ? event : known,
-);
-
-/** The last message that began a turn, in the person's words; null when there is nothing to send again. */
-export function lastUserText(events: EventLog): string | null {
-  const message = lastOpener(events);
-  if (!message) return null;
-  const text = messageBody(message.payload.text);
-  const hasAttachments = (message.payload.attachments?.length ?? 0) > 0;
-  return text.trim() !== "" || hasAttachments ? text : null;
 }
