@@ -1,4 +1,4 @@
-import { appendFileSync, chmodSync, mkdirSync } from "node:fs";
+import { appendFileSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Route } from "./http";
 
@@ -56,11 +56,7 @@ export function createReportIntake(folder?: string) {
   const received: Received[] = [];
   const file = folder && join(folder, "received.jsonl");
   if (folder) mkdirSync(folder, { recursive: true, mode: 0o700 });
-  if (file) {
-    appendFileSync(file, "", { mode: 0o600 });
-    // One from an earlier version may be open to others.
-    chmodSync(file, 0o600);
-  }
+  if (file) appendFileSync(file, "", { mode: 0o600 });
 
   const keep = (kind: Received["kind"], content: unknown) => {
     const entry: Received = { kind, at: new Date().toISOString(), content };
