@@ -103,7 +103,7 @@ save("icons/window.argb", await toXIcon(await draw(tile("#fff3dc"), 64)));
 const dataUrl = async (pose, size, colours) =>
   `"data:image/png;base64,${(await draw(POSES[pose], size, colours)).toString("base64")}"`;
 writeFileSync(
-  join(root, "src/main/account/callback-pictures.ts"),
+  join(root, "packages/shared/src/account/callback-pictures.ts"),
   `// Drawn by scripts/icons.mjs.
 export const CALLBACK_PICTURES = {
   done:

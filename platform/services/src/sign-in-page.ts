@@ -1,5 +1,5 @@
-import { escapeHtml } from "@mivo/node/escape-html";
 import { SIGN_IN_PROVIDER_NAMES, type SignInProvider } from "@mivo/shared/account/contract";
+import { escapeHtml } from "@mivo/shared/values/escape-html";
 import type { User } from "./state";
 
 const STYLE = `

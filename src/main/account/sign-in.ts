@@ -2,10 +2,15 @@ import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import {
+  type CallbackResult,
+  renderSignInCallbackPage,
+  SIGN_IN_CALLBACK_CSP,
+  signInRefusal,
+} from "@mivo/shared/account/callback-page";
 import { abortError } from "@mivo/shared/runtime/calling/call-failure";
 import { currentLocale } from "../app/locale";
 import type { AccountFetch } from "./api";
-import { type CallbackResult, renderSignInCallbackPage, SIGN_IN_CALLBACK_CSP } from "./callback-page";
 import {
   authorizationUrl,
   exchangeToken,
@@ -133,10 +138,7 @@ export function readCallback(
   const { pathname, searchParams } = new URL(url, base);
   if (pathname !== "/callback" || searchParams.get("state") !== state) return { kind: "invalid" };
   const error = searchParams.get("error");
-  if (error !== null) return signInOutcome(error);
+  if (error !== null) return signInRefusal(error);
   const code = searchParams.get("code");
   return code && method === "GET" ? { kind: "done", code } : { kind: "invalid" };
 }
-
-const signInOutcome = (code: string): Callback =>
-  code === "access_denied" ? { kind: "denied" } : { kind: "failed", code };

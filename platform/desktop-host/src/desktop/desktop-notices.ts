@@ -1,5 +1,5 @@
 import { openBus, sessionBusAddress } from "@mivo/node/dbus";
-import { escapeHtml } from "@mivo/node/escape-html";
+import { escapeHtml } from "@mivo/shared/values/escape-html";
 
 const SERVICE = "org.freedesktop.Notifications";
 const SERVER = [SERVICE, "/org/freedesktop/Notifications", SERVICE] as const;

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { escapeHtml } from "@mivo/node/escape-html";
+import { escapeHtml } from "@mivo/shared/values/escape-html";
 import { findBrowsers, ROOT_SWITCHES, snapOf } from "../chromium";
 import { StartError } from "../start-error";
 import { createDesktopNotices } from "./desktop-notices";

@@ -27,9 +27,8 @@ import { findConnectors } from "./found-connectors";
 import { createPackages } from "./packages";
 import { COMPUTER_USE_ID, createPlaces, IS_COMPUTER_OFF_BY_DEFAULT } from "./places";
 import { probeAddress } from "./probe-address";
-import { returnPage } from "./return-page";
 import { createSavedConnectors, type SavedConnector } from "./saved-connectors";
-import { createSignIns, SIGNED_IN_PATH } from "./sign-ins";
+import { createSignIns, SIGNED_IN_PATH, type SignIns } from "./sign-ins";
 
 const PAGE_ENTRIES = 100;
 
@@ -43,8 +42,8 @@ export interface Connectors
   signIn(request: ConnectorSignInRequest): Promise<ConnectorSignInState>;
   /** Whether the server at an address lets in those who have not signed in. */
   authorizationOf(address: string): Promise<ConnectorAuthorization>;
-  /** Takes in what the browser brings back from a sign-in, and gives the page that it shows then. */
-  signedIn(answer: URLSearchParams): Promise<string>;
+  /** Takes in what the browser brings back from a sign-in. */
+  signedIn: SignIns["finish"];
   /** Ends what still runs or is being installed. */
   stop(): Promise<void>;
 }
@@ -244,7 +243,7 @@ export function createConnectors(
       } as const;
       return { authorization: answers[state] };
     },
-    signedIn: async (answer) => returnPage(await signIns.finish(answer), context.desktop.systemLocale),
+    signedIn: signIns.finish,
     async stop() {
       await Promise.all([packages.stop(), closeDoor()]);
     },

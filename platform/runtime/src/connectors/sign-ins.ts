@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { type CallbackResult, signInRefusal } from "@mivo/shared/account/callback-page";
 import type {
   ConnectorSignInRequest,
   ConnectorSignInState,
@@ -46,7 +47,7 @@ interface Attempt {
 
 /** What came back with the browser. */
 export interface SignInReturn {
-  readonly result: "done" | "denied" | "invalid" | "failed";
+  readonly result: CallbackResult;
   readonly app?: ConnectorSignInRequest["app"];
 }
 
@@ -233,17 +234,16 @@ export function createSignIns(
     async finish(answer: URLSearchParams): Promise<SignInReturn> {
       const state = answer.get("state") ?? "";
       const attempt = attempts.get(state);
-      if (!attempt || attempt.endsAt <= now()) return { result: "invalid" };
+      if (!attempt || attempt.endsAt <= now()) return { result: { kind: "invalid" } };
       const { app } = attempt;
       const code = answer.get("code");
       try {
-        if (code === null)
-          return { result: answer.get("error") === "access_denied" ? "denied" : "failed", app };
+        if (code === null) return { result: signInRefusal(answer.get("error")), app };
         await attempt.finish(code, answer.get("iss") ?? undefined);
-        return { result: "done", app };
+        return { result: { kind: "done" }, app };
       } catch (error) {
         log("warn", "A sign-in to a connector failed", { error: nameOfError(error) });
-        return { result: "failed", app };
+        return { result: { kind: "failed", code: null }, app };
       } finally {
         attempts.delete(state);
       }

@@ -1,7 +1,9 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { secretsEqual } from "@mivo/node/secrets-equal";
+import { renderSignInCallbackPage, SIGN_IN_CALLBACK_CSP } from "@mivo/shared/account/callback-page";
 import { PHONE_CALLS_PATH } from "@mivo/shared/phone/relayed";
 import { MAX_EDIT_BASE64 } from "@mivo/shared/runtime/views";
+import { textLocaleFor } from "../account/person-side";
 import { SCREEN_PATH, serveScreen } from "../computer-use/screen-server";
 import { DOOR_PATH } from "../connectors/door";
 import { SIGNED_IN_PATH } from "../connectors/sign-ins";
@@ -50,9 +52,15 @@ export function createRoutes(parts: RouteParts) {
 
   /** The page that a person's browser ends at after a connector's sign-in. */
   async function showSignedIn(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const page = await context.connectors.signedIn(new URL(request.url ?? "", origin()).searchParams);
-    response.writeHead(200, { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" });
-    response.end(page);
+    const answer = new URL(request.url ?? "", origin()).searchParams;
+    const { result, app } = await context.connectors.signedIn(answer);
+    const link = app ? `${app}://return?to=connector` : null;
+    response.writeHead(200, {
+      "content-type": "text/html; charset=utf-8",
+      "cache-control": "no-store",
+      "content-security-policy": SIGN_IN_CALLBACK_CSP,
+    });
+    response.end(renderSignInCallbackPage(result, textLocaleFor(context.desktop.systemLocale), link));
   }
 
   async function answerGate(

@@ -1,15 +1,21 @@
-import { escapeHtml } from "@mivo/node/escape-html";
-import type { Locale } from "@mivo/shared/i18n/locales";
-import { SIGN_IN_PAGE_MESSAGES } from "@mivo/shared/i18n/messages/sign-in-page";
+import type { Locale } from "../i18n/locales";
+import { SIGN_IN_PAGE_MESSAGES } from "../i18n/messages/sign-in-page";
+import { escapeHtml } from "../values/escape-html";
 import { CALLBACK_PICTURES } from "./callback-pictures";
 
-/** How a request to the callback server went. */
+/** How a sign-in went that the browser comes back from. */
 export type CallbackResult =
   | { readonly kind: "done" }
   | { readonly kind: "denied" }
   | { readonly kind: "invalid" }
-  /** The sign-in service's own error code. */
-  | { readonly kind: "failed"; readonly code: string };
+  /** With the sign-in service's own error code, where it gave one. */
+  | { readonly kind: "failed"; readonly code: string | null };
+
+/** How it went where the service answers with an error. */
+export const signInRefusal = (
+  error: string | null,
+): Extract<CallbackResult, { kind: "denied" | "failed" }> =>
+  error === "access_denied" ? { kind: "denied" } : { kind: "failed", code: error };
 
 /** The page loads nothing and runs nothing. */
 export const SIGN_IN_CALLBACK_CSP =
@@ -44,7 +50,7 @@ export function renderSignInCallbackPage(
   const description = text(isDone ? "common.mascot.laptop" : "common.mascot.errorMark");
   // Anybody can make a link to this page; only a real end of a sign-in leads on.
   const link = result.kind === "invalid" || returnLink === null ? null : escapeHtml(returnLink);
-  const code = result.kind === "failed" ? escapeHtml(result.code.slice(0, MAX_CODE_CHARACTERS)) : "";
+  const code = result.kind === "failed" && escapeHtml((result.code ?? "").slice(0, MAX_CODE_CHARACTERS));
   return `<!doctype html>
 <html lang="${locale}">
 <head>
@@ -59,7 +65,7 @@ ${link ? `<meta http-equiv="refresh" content="0; url=${link}">` : ""}
 <img src="${picture}" width="160" height="160" alt="${description}">
 <h1>${text(isDone ? "signIn.callback.done.title" : "signIn.callback.error.title")}</h1>
 <p>${text(`signIn.callback.${result.kind}.body`)}</p>
-${code && `<p class="code">${text("signIn.callback.codeLabel")}: ${code}</p>`}
+${code ? `<p class="code">${text("signIn.callback.codeLabel")}: ${code}</p>` : ""}
 ${link ? `<a href="${link}">${text("signIn.callback.openMivo")}</a>` : ""}
 </main>
 </body>
