@@ -1,10 +1,7 @@
 import type { RuntimeCaller, ToolRequestOptions } from "@mivo/shared/runtime/calling/call";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { limitTools } from "@mivo/shared/runtime/protocol/tools/limits";
+import { LIMITS_NOT_COMPILED, limitTools } from "@mivo/shared/runtime/protocol/tools/limits";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
-
-/** The Runtime has yet to turn the limits into a policy. */
-const NOT_COMPILED = "The chat's limits are not compiled";
 
 /** Puts the hard limits of a chat into force for its session; "pending" asks to try again later. */
 export async function applyLimitPolicy(
@@ -17,7 +14,7 @@ export async function applyLimitPolicy(
   const reply = await caller.call(limitTools.apply_limit_policy, args, options);
   if (!reply.ok) return "failed";
   const { status, error } = reply.data;
-  return status === "failed" && error === NOT_COMPILED ? "pending" : status;
+  return status === "failed" && error === LIMITS_NOT_COMPILED ? "pending" : status;
 }
 
 /** The status of a session whose limits are to be restored. Fails where there is none. */

@@ -1,6 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { LIMITS_NOT_COMPILED } from "@mivo/shared/runtime/protocol/tools/limits";
 import { untilAborted } from "@mivo/shared/values/until-aborted";
 import { useCallback } from "react";
 import {
@@ -37,7 +38,7 @@ import { scopeOf } from "./verify";
 /** Answers work whose limits are not ready. */
 const LIMITS_NOT_READY: RuntimeErrorData = {
   code: "harness_feature_unavailable",
-  message: "The chat's limits are not compiled",
+  message: LIMITS_NOT_COMPILED,
   details: { reason: "limits_not_compiled" },
 };
 

@@ -71,8 +71,10 @@ export const isMoveUnderWay = (phase: MovePhase): boolean => MOVES[phase];
 export type SessionStatusState =
   "working" | "needsYou" | "done" | "notResponding" | "stopped" | "paused" | "cancelled" | "lostContact";
 
+/** What a session says that failed because the Runtime ended in the middle of a turn. */
+export const RESTARTED = "daemon restarted";
 /** Of a session that failed so, its work has only paused. */
-export const isRestartMessage = (message: string | undefined): boolean => message === "daemon restarted";
+export const isRestartMessage = (message: string | undefined): boolean => message === RESTARTED;
 
 /** What its AI app could not do is not done, though the session takes messages. */
 const UNFINISHED_WORK = {

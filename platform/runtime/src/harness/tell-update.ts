@@ -1,7 +1,12 @@
 import type { SessionUpdate } from "@agentclientprotocol/sdk";
 import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
+import {
+  CONTEXT_SUMMARIZED,
+  CONTEXT_SUMMARIZING,
+  TOOLS_UNAVAILABLE,
+} from "@mivo/shared/runtime/protocol/warning-codes";
 import { RUNTIME_SERVER } from "@mivo/shared/tools/tables";
-import { type AgentListener, TOOLS_UNAVAILABLE } from "./agent";
+import type { AgentListener } from "./agent";
 import type { MissedServer, ModelRetry } from "./unsettled";
 
 // What an app reports beside its answers and its calls, in this system's words.
@@ -11,8 +16,8 @@ const TOLD_WAIT_MS = 1000;
 
 /** How the chat tells that the app makes room in its memory. */
 const COMPACTION_CODES: ReadonlyMap<string, string> = new Map([
-  ["in_progress", "context_summarizing"],
-  ["completed", "context_summarized"],
+  ["in_progress", CONTEXT_SUMMARIZING],
+  ["completed", CONTEXT_SUMMARIZED],
 ]);
 
 export function tellUpdate(update: SessionUpdate, listener: AgentListener): void {

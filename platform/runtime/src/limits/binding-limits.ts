@@ -1,5 +1,6 @@
 import { inTellingOrder } from "@mivo/shared/records/limits-told";
 import type { EngineId } from "@mivo/shared/records/product-fields";
+import { LIMITS_NOT_COMPILED } from "@mivo/shared/runtime/protocol/tools/limits";
 import { waitUntil } from "@mivo/shared/values/wait-until";
 import type { RuntimeContext } from "../context";
 import { AI_APPS } from "../harness/apps";
@@ -42,7 +43,7 @@ export function createBindingLimits({ records, notices }: Pick<RuntimeContext, "
   function obstacleIn(place: WorkPlace): string | null {
     try {
       const isReady = of(place).every(({ value }) => value.policy !== null);
-      return isReady ? null : "The chat's limits are not compiled";
+      return isReady ? null : LIMITS_NOT_COMPILED;
     } catch {
       return "The chat's limits cannot be read";
     }

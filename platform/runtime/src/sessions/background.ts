@@ -1,6 +1,7 @@
+import { BACKGROUND_STOPPED } from "@mivo/shared/runtime/protocol/warning-codes";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
-import { type AgentEvent, BACKGROUND_STOPPED } from "../harness/agent";
+import type { AgentEvent } from "../harness/agent";
 
 const COMMANDS = "_background_commands";
 

@@ -6,14 +6,9 @@ import { insteadMessageKey } from "@mivo/shared/runtime/protocol/ids";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import type { QuestionReply } from "@mivo/shared/runtime/protocol/questions";
 import type { SendAnswer } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { TOOLS_REOPENED, TOOLS_UNAVAILABLE } from "@mivo/shared/runtime/protocol/warning-codes";
 import type { RuntimeContext } from "../context";
-import {
-  type AgentListener,
-  type PermissionDecision,
-  type PermissionQuestion,
-  TOOLS_REOPENED,
-  TOOLS_UNAVAILABLE,
-} from "../harness/agent";
+import type { AgentListener, PermissionDecision, PermissionQuestion } from "../harness/agent";
 import { AI_APPS, type AiApp } from "../harness/apps";
 import { shownInput } from "../harness/tool-calls";
 import { refuse } from "../refusal";

@@ -2,8 +2,9 @@ import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/en
 import type { EventOf, NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { Isolation, SessionListEntry, SessionUsage } from "@mivo/shared/runtime/protocol/session";
+import { TOOLS_REOPENED, TOOLS_UNAVAILABLE } from "@mivo/shared/runtime/protocol/warning-codes";
 import type { Database } from "better-sqlite3";
-import { type ContextUsage, TOOLS_REOPENED, TOOLS_UNAVAILABLE, type TurnUsage } from "../harness/agent";
+import type { ContextUsage, TurnUsage } from "../harness/agent";
 import { type EventRow, readEvent } from "../store/stored-events";
 import { createOpenRequests } from "./open-requests";
 import { createOutbox, type HeldMessage } from "./outbox";

@@ -1,6 +1,12 @@
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import {
+  CONTEXT_SUMMARIZED,
+  CONTEXT_SUMMARIZING,
+  TOOLS_REOPENED,
+  TOOLS_UNAVAILABLE,
+} from "@mivo/shared/runtime/protocol/warning-codes";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
@@ -26,8 +32,8 @@ type ContextSummary = "summarizing" | "summarized" | null;
 
 /** Whether the AI app sums the conversation up, or has done so since the person's last message. */
 export const contextSummaryState = logReducer<ContextSummary>(null, (state, event) => {
-  if (event.type === "warning" && event.payload.code === "context_summarizing") return "summarizing";
-  if (event.type === "warning" && event.payload.code === "context_summarized") return "summarized";
+  if (event.type === "warning" && event.payload.code === CONTEXT_SUMMARIZING) return "summarizing";
+  if (event.type === "warning" && event.payload.code === CONTEXT_SUMMARIZED) return "summarized";
   if (state === "summarizing") return SUMMARY_QUIET_EVENTS.has(event.type) ? state : null;
   return event.type === "user_message" && event.payload.source !== "notification" ? null : state;
 });
@@ -42,8 +48,8 @@ function useContextSummaryNotice(events: EventLog, isRunning: boolean): BannerSp
 }
 
 const TOOLS_CODES: ReadonlySet<string | undefined> = new Set([
-  "mivo_tools_unavailable",
-  "mivo_tools_reopened",
+  TOOLS_UNAVAILABLE,
+  TOOLS_REOPENED,
   "cursor_mcp_policy_blocked",
 ]);
 
@@ -65,7 +71,7 @@ export function useToolsNotice(
   const { code } = warning.payload;
   if (code === "cursor_mcp_policy_blocked") return { ...NEUTRAL, title: text("chat.mivoTools.cursorPolicy") };
   const tried = attempt?.warning === warning ? attempt : null;
-  if (code === "mivo_tools_reopened" || tried?.accepted) return null;
+  if (code === TOOLS_REOPENED || tried?.accepted) return null;
   return {
     ...NEUTRAL,
     title: text("chat.mivoTools.unavailable"),

@@ -8,6 +8,9 @@ export const LimitPolicyResultSchema = z.strictObject({
   error: z.string().nullable(),
 });
 
+/** The error where the Runtime has yet to turn the limits into a policy. */
+export const LIMITS_NOT_COMPILED = "The chat's limits are not compiled";
+
 /** A limit as the caller has seen it. */
 const seenLimit = { id: z.string().min(1), if_version: z.int().positive() };
 
