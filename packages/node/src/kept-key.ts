@@ -33,7 +33,7 @@ export async function giveToKeychain(ticketFile: string, key: Buffer, keychain: 
 }
 
 /** A key for what has to be there at the next start, too. */
-export interface KeptKey {
+interface KeptKey {
   /** Null where there is none any more, or the keychain does not give it out. */
   find(): Promise<Buffer | null>;
   /** Makes another one where none is found. */

@@ -12,7 +12,7 @@ const MAX_TEXT = 1000;
 const SPEAKING = new Set(["entry", "text", "terminal", "paragraph", "section", "list item", "table cell"]);
 
 /** The program's name on the bus, and the path of the element in it. */
-export type ElementId = readonly [program: string, path: string];
+type ElementId = readonly [program: string, path: string];
 
 export interface Element {
   readonly id: ElementId;

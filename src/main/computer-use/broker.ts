@@ -19,7 +19,7 @@ const SecretParamsSchema = z.strictObject({ text: z.string().min(1) });
 const MAX_SECRET_CHARACTERS = 128;
 const MAX_CHARACTERS = 32 * 1024 * 1024;
 
-export interface BrokerHandlers {
+interface BrokerHandlers {
   readonly prepare: (params: NativePrepareParams, signal: AbortSignal) => Promise<NativePrepareResult>;
   readonly resetSessions: () => Promise<void>;
   readonly request: (method: string, params: unknown, channel: string) => Promise<unknown>;

@@ -54,7 +54,7 @@ interface HostOptions {
 
 const DONE = { ok: true } as const;
 
-export type ComputerUseHost = ReturnType<typeof createComputerUseHost>;
+type ComputerUseHost = ReturnType<typeof createComputerUseHost>;
 
 /** Holds the driver, and asks the person what has to be asked about it. */
 export function createComputerUseHost(options: HostOptions) {

@@ -31,7 +31,7 @@ export interface SpeechSessionOptions {
   readonly vad?: boolean;
 }
 
-export interface BeginOptions {
+interface BeginOptions {
   /** For sound that does not come from this computer's microphone. */
   readonly skipPermission?: boolean;
   /** Hears that the recording was ended from outside. */

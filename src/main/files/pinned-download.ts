@@ -23,7 +23,7 @@ export function isPinnedUrl(address: string, hosts: readonly string[]): boolean 
   return protocol === "https:" && hosts.includes(hostname) && port + username + password === "";
 }
 
-export type RequestMaker = (url: string) => HostRequest;
+type RequestMaker = (url: string) => HostRequest;
 
 export interface PinnedOptions {
   readonly signal?: AbortSignal;

@@ -16,7 +16,7 @@ export abstract class DownloadError extends Error {
   }
 }
 
-export type DownloadErrorClass = new (kind: DownloadFailure, cause?: unknown) => DownloadError;
+type DownloadErrorClass = new (kind: DownloadFailure, cause?: unknown) => DownloadError;
 
 export function downloadFailureOf(error: unknown): DownloadFailure {
   if (error instanceof DownloadError) return error.kind;

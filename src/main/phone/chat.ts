@@ -24,7 +24,7 @@ export interface PhoneRuntime {
   readonly accountScope: () => string | null;
 }
 
-export interface CallChat {
+interface CallChat {
   /** Of the session that carries the chat. */
   readonly status: SessionStatus;
   /** The number of its newest event. */

@@ -42,7 +42,7 @@ interface InstallerOptions {
   readonly freeBytes?: () => Promise<number>;
 }
 
-export interface VoiceDownload {
+interface VoiceDownload {
   readonly started: boolean;
   /** Comes as soon as it is known whether the install goes ahead. */
   readonly decision: Promise<VoiceDownloadReply>;

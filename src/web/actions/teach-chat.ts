@@ -26,7 +26,7 @@ import { toggleErrorToast } from "../ui/toasts";
 // A chat in which the coworker speaks first: it gets to know the person's work, or learns a task.
 
 /** What the coworker opens the chat with. */
-export type TeachKind = "teach" | "work";
+type TeachKind = "teach" | "work";
 
 /** Null where something broke that the person can do nothing about. */
 export type Outcome = "started" | StartFailure | null;

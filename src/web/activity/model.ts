@@ -109,7 +109,7 @@ export interface ActivityFilters {
   readonly locale: string;
 }
 
-export interface ActivityRow {
+interface ActivityRow {
   readonly id: string;
   readonly session: ActivitySession | null;
   readonly project: Named;

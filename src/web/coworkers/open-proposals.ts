@@ -11,7 +11,7 @@ import { getChats } from "../stores/records";
 export type ProposalGroup = OnboardingProposals[number];
 type ProposalState = Pick<Chat, "onboarding_apply" | "onboarding_dismissed">;
 type ProposingChat = ProposalState & Pick<Chat, "onboarding_proposals">;
-export type OpenProposals = Readonly<Record<string, OnboardingProposals>>;
+type OpenProposals = Readonly<Record<string, OnboardingProposals>>;
 
 export const turnKey = ({ session_id, turn }: Pick<ProposalGroup, "session_id" | "turn">): string =>
   `${session_id}:${turn}`;

@@ -37,7 +37,7 @@ export const MAC_PERMISSION_ROWS: readonly MacPermissionRow[] = [
   },
 ];
 
-export type MacPermissionState =
+type MacPermissionState =
   | "checking"
   | "unavailable"
   | "granted"

@@ -42,7 +42,7 @@ export interface WaitingSession {
   readonly owner: RequestOwner;
 }
 
-export interface ApprovalInput {
+interface ApprovalInput {
   readonly waiting: readonly WaitingSession[];
   readonly factsOf: (sessionId: string) => Pick<SessionFacts, "state" | "endedAt"> | undefined;
   /** Of a session that is only listed. */

@@ -14,7 +14,7 @@ import { chatSchedule, scheduleWithNextRun } from "../tasks/schedule-text";
 import type { ChatRecordRow, ChatRow } from "./chat-tree";
 import { digestOf, isNews, isSilentAt, latestOf } from "./session-digest";
 
-export interface ChatRowSources {
+interface ChatRowSources {
   readonly i18n: I18n;
   readonly taskOf: (id: string) => TrainedTask | undefined;
   readonly nextRunOf: (cron: string) => Date | null;
@@ -46,7 +46,7 @@ export function chatRowOf({ id, value }: ChatViewRow, sources: ChatRowSources): 
   };
 }
 
-export interface ChatNewsSources {
+interface ChatNewsSources {
   readonly statusOf: (sessionId: string) => SessionStatus | undefined;
   readonly logOf: (sessionId: string) => EventLog;
   /** Failures of which nobody will learn more. */

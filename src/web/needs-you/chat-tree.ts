@@ -139,7 +139,7 @@ const drawnSlots = new WeakMap<ChatSlot, { readonly chat: ChatRow; readonly row:
 const drawnCoworkers = new WeakMap<CoworkerPlan, CoworkerChats>();
 const drawnProjects = new WeakMap<ProjectPlan, ProjectChats>();
 
-export interface ArrangementInput {
+interface ArrangementInput {
   readonly projects: readonly { readonly id: string; readonly name: string }[];
   readonly coworkers: readonly TreeCoworker[];
   readonly chats: readonly ChatRecordRow[];
@@ -299,7 +299,7 @@ export function arrangeChats(
 
 const placeKey = (projectId: string | null, coworkerId: string) => `${projectId ?? ""} ${coworkerId}`;
 
-export interface ChatTreeInput {
+interface ChatTreeInput {
   readonly arrangement: ChatArrangement;
   readonly rowOf: (chatId: string) => ChatRow | undefined;
   readonly isRunning: (sessionId: string) => boolean;

@@ -10,7 +10,7 @@ import { getSessionStatus, sessionState } from "../stores/sessions";
 import type { HistoryNeeds } from "../sync/session-histories";
 import { buildThreadRow, byActivity, type ThreadParts, type ThreadRow } from "./thread-rows";
 
-export interface ThreadRecords {
+interface ThreadRecords {
   readonly threads: readonly RecordRow<"threads">[];
   readonly chats: readonly ChatViewRow[];
   readonly coworkers: readonly RecordRow<"coworkers">[];

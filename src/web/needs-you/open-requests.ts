@@ -22,7 +22,7 @@ import type { OpenRequest, RequestReader } from "./session-facts";
 
 // What a session asks the person just now. The page loads this once a session asks.
 
-export interface SessionRequests {
+interface SessionRequests {
   readonly sessionId: string;
   readonly status: SessionStatus;
   /** Possibly not loaded. */

@@ -8,7 +8,7 @@ import { onAppDataReset } from "../stores/lifecycle";
 import { isTurnEnd } from "../stores/turn-ends";
 
 /** What lists of chats tell of a session's events. */
-export interface SessionDigest {
+interface SessionDigest {
   readonly last: Moment | null;
   /** When the last event came that is news to whoever reads the chat. */
   readonly news: Moment | null;

@@ -7,7 +7,7 @@ import {
 } from "@mivo/shared/runtime/session-work";
 import type { StatusDescriptor } from "../stores/session-status";
 
-export interface SessionStatusBadge extends Pick<StatusDescriptor, "tone"> {
+interface SessionStatusBadge extends Pick<StatusDescriptor, "tone"> {
   readonly state: SessionStatusState;
   readonly key: `status.${SessionStatusState}`;
 }

@@ -46,7 +46,7 @@ export interface ThreadParts {
 }
 
 /** Where a thread's row is read from. */
-export interface ThreadSources {
+interface ThreadSources {
   readonly statusOf: (sessionId: string) => SessionStatus | undefined;
   /** Of a session that is only listed. */
   readonly stateOf: (sessionId: string) => SessionState | undefined;

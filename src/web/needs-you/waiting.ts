@@ -5,7 +5,7 @@ import { approvalCount, type NeedsYouApproval } from "./approvals-of-chats";
 import type { TodoRow } from "./todos";
 
 /** Whose it is and where, as lists name it. */
-export interface WaitingPlace {
+interface WaitingPlace {
   /** Null where it belongs to no chat. */
   readonly chatId: string | null;
   /** The coworker's name. */

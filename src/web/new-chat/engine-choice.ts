@@ -13,7 +13,7 @@ import { useModelCatalogues } from "../stores/models";
 import { useSettings } from "../stores/records";
 
 /** What a chat begins with. */
-export interface ChatEngine extends Required<EngineChoice> {
+interface ChatEngine extends Required<EngineChoice> {
   /** How the model is to run. */
   readonly options: ModelOptions;
 }

@@ -56,7 +56,7 @@ export function skillFailureTitle({ code, details }: RuntimeErrorData): ToastTex
     : { key: "newChat.skillMissing.title" };
 }
 
-export interface StartContext {
+interface StartContext {
   readonly agent: string;
   /** The AI app that the coworker works through; null where Mivo chooses. */
   readonly engine: string | null;

@@ -112,7 +112,7 @@ export const isSameAttachment = (one: Attachment, other: Attachment): boolean =>
   attachmentKey(one) === attachmentKey(other);
 
 /** Adds those that are not there yet. */
-export function mergeAttachments(
+function mergeAttachments(
   attachments: readonly Attachment[],
   added: readonly Attachment[],
 ): readonly Attachment[] {

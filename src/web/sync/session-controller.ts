@@ -54,7 +54,7 @@ export interface ViewsFollower {
   stop(): void;
 }
 
-export type CreateViews = (connection: () => Connection | null) => ViewsFollower;
+type CreateViews = (connection: () => Connection | null) => ViewsFollower;
 
 export interface RuntimeSessionOptions {
   /** Has the main process make sure first that the Runtime runs. */

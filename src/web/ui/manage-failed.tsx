@@ -5,7 +5,7 @@ import { runUnlessGuarded } from "../router/leave-guards";
 import { ConfirmDialog } from "./dialog";
 
 /** What the person is asked before something they have is put away or removed. */
-export interface ManageRequest {
+interface ManageRequest {
   readonly title: string;
   readonly body: string;
   readonly confirm: string;

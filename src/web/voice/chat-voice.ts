@@ -49,7 +49,7 @@ function keepCue(key: string, frames: readonly Uint8Array[]): void {
   }
 }
 
-export type ChatVoice = ReturnType<typeof createChatVoice>;
+type ChatVoice = ReturnType<typeof createChatVoice>;
 
 /** Has one chat speak on this computer, a text at a time. */
 export function createChatVoice(

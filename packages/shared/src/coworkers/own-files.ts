@@ -26,7 +26,7 @@ export const isInWords = ({ value: { policy } }: Limit): boolean => policy !== n
 export const standardFile = ({ id, value }: Limit, coworkerId: string): string =>
   value.adr_path ?? hardLimitAdrPath(`coworkers/${coworkerId}`, id);
 
-export interface OwnPaths {
+interface OwnPaths {
   readonly writable_dirs: readonly string[];
   /** Files within them that change only with the person's yes. */
   readonly ask_paths: readonly string[];

@@ -6,7 +6,7 @@ export type MessageNode =
   | { readonly kind: "argument"; readonly name: string }
   | { readonly kind: ChoiceKind; readonly name: string; readonly options: readonly MessageOption[] };
 
-export interface MessageOption {
+interface MessageOption {
   readonly selector: string;
   readonly nodes: readonly MessageNode[];
 }
@@ -17,7 +17,7 @@ type ChoiceKind = "select" | "plural" | "selectordinal";
 export type MessageArguments = Readonly<Record<string, string | number>>;
 
 /** Where a parser stands in its text. */
-export interface MessageParser {
+interface MessageParser {
   readonly text: string;
   position: number;
 }

@@ -3,7 +3,7 @@ import { utf8Length } from "../values/utf8";
 
 /** How large a refused value is, and how large it may be. */
 const SizeExcessSchema = z.object({ observed: z.number(), cap: z.number() });
-export type SizeExcess = z.infer<typeof SizeExcessSchema>;
+type SizeExcess = z.infer<typeof SizeExcessSchema>;
 
 /** A check that refuses a value over its cap and says by how much. */
 export const within =

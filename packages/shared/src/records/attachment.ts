@@ -15,7 +15,6 @@ export const StoppedUploadSourceSchema = z.strictObject({
   session_id: SessionIdSchema,
   seq: z.int().positive(),
 });
-export type StoppedUploadSource = z.infer<typeof StoppedUploadSourceSchema>;
 
 /** What the person attached to a draft. */
 export const AttachmentSchema = z.strictObject({

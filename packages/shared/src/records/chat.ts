@@ -37,7 +37,7 @@ export const ChatBindingSchema = z.strictObject({
     })
     .nullable(),
 });
-export type ChatBinding = z.infer<typeof ChatBindingSchema>;
+type ChatBinding = z.infer<typeof ChatBindingSchema>;
 
 /** The last session is the active one, and only that one is being continued, by the request kept for it. */
 export function validChatBinding(chat: ChatBinding): boolean {

@@ -78,7 +78,7 @@ export const answerDraftKey = (requestId: string, questionId = ""): string =>
   `answer:${requestId}:${questionId}`;
 
 /** A file that a chat links. */
-export interface NotePlace {
+interface NotePlace {
   readonly chat: string;
   readonly folder: string | undefined;
   /** Its path in that folder. */

@@ -12,7 +12,7 @@ import type { Table } from "./tables";
 import type { RecordsTools } from "./tools";
 import { promotedValue, validateRecord } from "./validate";
 
-export type ReadResult =
+type ReadResult =
   | {
       readonly ok: true;
       readonly records: readonly CachedRecord[];
@@ -28,7 +28,7 @@ export type ReadResult =
     };
 
 /** What a read goes by, taken when it begins. */
-export interface ReadContext {
+interface ReadContext {
   readonly owner: RecordOwner | null;
   /** Whether the owner is still the one of the beginning. */
   selected(): boolean;

@@ -27,7 +27,7 @@ export const appScopeOfRecord = ({ organization_id, user_id }: ValueOwner): stri
   organization_id && user_id ? appScopeOf({ organization_id, user_id }) : undefined;
 
 const OwnerScopedKeySchema = z.tuple([z.string().min(1), z.string().min(1), z.literal(LOCAL_RECORD_ID)]);
-export type OwnerScopedKey = z.infer<typeof OwnerScopedKeySchema>;
+type OwnerScopedKey = z.infer<typeof OwnerScopedKeySchema>;
 
 /** The organization, user and id in a stored key; null for every other key. */
 export function parseOwnerScopedKey(collection: Table, key: string): OwnerScopedKey | null {
@@ -52,7 +52,7 @@ const ValueOwnerSchema = z.object({
   user_id: z.string().nullable().default(null),
   organization_id: z.string().nullable().default(null),
 });
-export type ValueOwner = z.infer<typeof ValueOwnerSchema>;
+type ValueOwner = z.infer<typeof ValueOwnerSchema>;
 
 /** The owner that a stored value names, in whole or in part; null for a value that cannot have one. */
 export function valueOwner(value: unknown): ValueOwner | null {

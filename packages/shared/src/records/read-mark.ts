@@ -4,7 +4,7 @@ import { isLater, type Moment } from "../runtime/protocol/events";
 /** Up to where the person has read: in records of earlier versions only what the clock showed then. */
 export const ReadPlaceSchema = z.int().positive().optional();
 
-export interface ReadMarked {
+interface ReadMarked {
   readonly last_read_at?: number | null | undefined;
   readonly last_read_place?: number | undefined;
 }

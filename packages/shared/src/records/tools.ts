@@ -149,9 +149,9 @@ export interface ReadMark {
 }
 
 /** Who reads before a write: a draft, a delete that is tried again, or a read mark. */
-export type ReadMode = "draft-write" | "delete-recovery" | ReadMark;
+type ReadMode = "draft-write" | "delete-recovery" | ReadMark;
 
-export type RecordForWrite =
+type RecordForWrite =
   | { readonly value: RecordFields; readonly version: number; readonly created_at?: number }
   | { readonly value: null; readonly version: 0 }
   | { readonly failed: RuntimeErrorData; readonly report?: RuntimeCallFailure["report"] }
@@ -184,7 +184,7 @@ export async function readRecordForWrite(
   return { value: fields, version, ...(created_at !== undefined && { created_at }) };
 }
 
-export interface RecordFailure {
+interface RecordFailure {
   readonly ok: false;
   readonly error: "invalid" | "forbidden";
 }

@@ -15,7 +15,7 @@ const isWrittenMeasure = (value: unknown) =>
 export const isPlainNumber = (text: string): boolean => /^[+-]?\d[\d_]*(?:\.\d+)?(?:e[+-]?\d+)?$/i.test(text);
 
 /** Where a name stands: in an address's query, in a header, or in a named option or field. */
-export type NamePlace = "query" | "header" | "named";
+type NamePlace = "query" | "header" | "named";
 
 const CREDENTIAL_WORDS: ReadonlySet<string> = new Set([
   "apikey",

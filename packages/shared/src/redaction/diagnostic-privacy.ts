@@ -27,7 +27,7 @@ const SECRET = "‹secret›";
 const DEPTH_LIMIT = 8;
 
 /** Asked anew for every text and value, so that a change counts at once. */
-export interface DiagnosticPrivacySources {
+interface DiagnosticPrivacySources {
   readonly home: () => string;
   readonly environment: () => Readonly<Record<string, string | undefined>>;
   /** Hides the secrets that became known while the process ran. */

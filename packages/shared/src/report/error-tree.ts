@@ -3,7 +3,7 @@ import { normalizeFrameFile, parseStackFrames, type StackFrame } from "./stack";
 // An unhandled rejection with the errors that it names. The crash-report client also reads stack frames out of a
 // message that merely spells some out; the tree knows which frames truly are an error's own.
 
-export interface ErrorRecord {
+interface ErrorRecord {
   readonly name: string;
   readonly message: string;
   readonly frames: readonly StackFrame[];
@@ -23,7 +23,7 @@ interface EventError {
   };
 }
 
-export interface ErrorTree {
+interface ErrorTree {
   readonly root: ErrorRecord | undefined;
   /** Whether the frame belongs to the error of the event, or to any error when none is given. */
   readonly keep: (frame: StackFrame, value?: EventError) => boolean;

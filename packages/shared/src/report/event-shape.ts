@@ -159,7 +159,7 @@ function callTimingContext(
 export const reportWakeRecordRead = (report: HandledReport): WakeRecordRead | undefined =>
   handledDetails(report).wake_record_read;
 
-export interface TimedOutCall {
+interface TimedOutCall {
   readonly correlation_id: string;
   readonly timed_out_at_ms: number;
 }
@@ -193,7 +193,7 @@ export function handledException({ error_class, stack, code }: HandledReport, ho
 
 type BreadcrumbData = Readonly<Record<string, string | number | boolean | null>>;
 
-export interface EventBreadcrumb {
+interface EventBreadcrumb {
   readonly timestamp: number;
   readonly category: string;
   readonly level: "error" | "info";

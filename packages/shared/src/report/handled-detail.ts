@@ -70,7 +70,7 @@ const DETAILS = {
 } satisfies { readonly [Name in keyof HandledReport]?: (report: Facts) => z.ZodType | false };
 
 type DetailName = keyof typeof DETAILS;
-export type HandledDetails = Partial<Pick<HandledReport, DetailName>>;
+type HandledDetails = Partial<Pick<HandledReport, DetailName>>;
 
 /**
  * The details that belong into the report and fit their shapes. Reports are both built and read through it,

@@ -90,7 +90,7 @@ const ACCOUNT_SCHEMA_SITES: ReadonlySet<string> = new Set([
   "browser.account-callback",
 ]);
 
-export interface ErrorReportFields {
+interface ErrorReportFields {
   readonly kind?: "schema" | "protocol";
   readonly http_status?: number;
   readonly error_class?: string;

@@ -3,7 +3,7 @@ import { newUuidV7 } from "../runtime/protocol/ids";
 // The Runtime's own tables. Stores in use were built by these very texts: a change is a new step at the end,
 // never an edit of one that stands here.
 
-export type SqlValue = string | number | bigint | null | Uint8Array;
+type SqlValue = string | number | bigint | null | Uint8Array;
 
 /** The open store, as a step's data part needs it. */
 export interface MigrationDatabase {
@@ -13,7 +13,7 @@ export interface MigrationDatabase {
 }
 
 /** Takes values for `?` in order, or one record for named parameters, whose keys go without the dollar sign. */
-export interface MigrationStatement {
+interface MigrationStatement {
   all(...parameters: SqlValue[] | [Readonly<Record<string, SqlValue>>]): unknown[];
   run(...parameters: SqlValue[] | [Readonly<Record<string, SqlValue>>]): unknown;
 }

@@ -29,7 +29,7 @@ export type ToolActivity =
 type ActivityOf<T extends ToolActivity["type"]> = Extract<ToolActivity, { type: T }>;
 
 /** A tool of an MCP server. */
-export interface ServerTool {
+interface ServerTool {
   readonly server: string;
   readonly name: string;
 }

@@ -8,7 +8,7 @@ const QUIET_MS = 10 * MINUTE;
 /** After an update, or a long time away, nobody wants to pay for a look at all that ever was. */
 const STALE_MS = 24 * 60 * MINUTE;
 
-export interface WorkDone {
+interface WorkDone {
   readonly state: SessionState;
   /** Messages wait, or the coworker does for an answer. */
   readonly isWaiting: boolean;

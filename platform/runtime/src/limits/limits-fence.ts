@@ -22,7 +22,7 @@ type Context = Pick<RuntimeContext, "limits" | "directory" | "ownFolder" | "envi
 export const READS_UNASKED = "The AI app reads files without asking";
 
 /** What the limits add to a fence. */
-export interface FencePlan {
+interface FencePlan {
   readonly folders: readonly FencedFolder[];
   readonly held: Held;
 }

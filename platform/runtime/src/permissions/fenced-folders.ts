@@ -22,7 +22,7 @@ export interface FencedFolder {
 }
 
 /** What the AI app itself cannot work without. */
-export interface FenceNeeds {
+interface FenceNeeds {
   readonly cwd: string;
   readonly runtimeFolder: string;
   readonly environment: Readonly<Record<string, string | undefined>>;

@@ -1,7 +1,7 @@
 import type { Act } from "./effects";
 
 /** What a patch does to a file, by the name that it has there. */
-export interface PatchedFile {
+interface PatchedFile {
   readonly act: Act;
   readonly name: string;
 }

@@ -30,7 +30,7 @@ export interface FoundMessage {
   readonly seq: number;
 }
 
-export interface MessageIndex {
+interface MessageIndex {
   start(): void;
   stop(): void;
   /** The messages in which a word begins with each of the terms, the newest first. */

@@ -37,7 +37,7 @@ function databaseIn(app: EngineId, folder: string): Readonly<Record<string, stri
 }
 
 /** What of a session its AI app is started with. */
-export type StartedSession = Pick<
+type StartedSession = Pick<
   SessionRow,
   "harness_id" | "cwd" | "mode" | "model" | "effort_level" | "fast" | "writable_dirs" | "native_handle"
 >;

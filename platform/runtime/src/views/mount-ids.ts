@@ -6,7 +6,7 @@ import { z } from "zod";
 const ViewTargetSchema = z.object({ root: z.string(), entry: z.string() });
 export type ViewTarget = z.infer<typeof ViewTargetSchema>;
 
-export interface MountIds {
+interface MountIds {
   create(target: ViewTarget): string;
   /** Null for an id that was not given out under this key. */
   read(id: string): ViewTarget | null;

@@ -28,7 +28,7 @@ function* bytesIn(message: Buffer): Generator<readonly [field: number, bytes: Bu
   }
 }
 
-export type Weights = (name: string) => Float32Array;
+type Weights = (name: string) => Float32Array;
 
 export function readWeights(model: Buffer): Weights {
   const weights = new Map<string, Float32Array>();

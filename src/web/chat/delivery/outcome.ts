@@ -7,7 +7,7 @@ import { continuationBlocksWork } from "./continuation/rules";
 
 // How a message to a coworker ended, and what the chat shows of it.
 
-export interface SendFailure {
+interface SendFailure {
   readonly ok: false;
   readonly error: RuntimeErrorData;
 }

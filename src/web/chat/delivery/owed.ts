@@ -24,7 +24,7 @@ export const isOwed = (chatId: string, { key }: Message): boolean =>
   owedMessages.get(chatId)?.some(({ message }) => message.key === key) ?? false;
 
 /** By coworker: why a message could not be given to them; null while it is on its way. */
-export type Lacking = ReadonlyMap<string, RuntimeErrorData | null>;
+type Lacking = ReadonlyMap<string, RuntimeErrorData | null>;
 
 /** Tells who lacks the message, in place of what was told of it before. */
 export function tellOwed(

@@ -31,7 +31,7 @@ const NOTICES = [
   "limits",
 ] as const;
 
-export type NoticeKind = (typeof NOTICES)[number];
+type NoticeKind = (typeof NOTICES)[number];
 
 /** Whoever adds a kind has to say here where it stands, and when there is one. */
 export type ChatNotices = Readonly<Record<NoticeKind, BannerSpec | null>>;

@@ -1,7 +1,7 @@
 /** Fewer of them part what stands before from what follows; more push it out of sight. */
 const BLANK_LINES = /\n(?:[^\S\n]*\n){3,}|^(?:[^\S\n]*\n){3,}/g;
 
-export interface TextWithBlankLines {
+interface TextWithBlankLines {
   readonly text: string;
   /** How many lines with nothing on them follow it. */
   readonly blank: number;

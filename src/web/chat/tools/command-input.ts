@@ -5,7 +5,7 @@ import { commandBaseName } from "./shell/args";
 import { isKnownPlace } from "./shell/classify";
 
 /** What a call would have a shell run. */
-export interface CommandInput {
+interface CommandInput {
   /** Empty where the input names none. */
   readonly command: string;
   readonly powershell: boolean;

@@ -17,7 +17,7 @@ import { useConnectorDelivery } from "../deliveries";
 import type { ConnectorPlace, ConnectorSwitches } from "../scopes";
 
 /** How a connector begins everywhere: off, or on as what is built in mostly does. */
-export type ConnectorStart = "off" | "builtInOn" | "builtInOff";
+type ConnectorStart = "off" | "builtInOn" | "builtInOff";
 
 const CONNECTOR_SCOPE_HEADINGS = {
   coworker: "coworkers.title",

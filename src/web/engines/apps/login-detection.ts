@@ -22,7 +22,7 @@ export function isLoginFailureText(text: string): boolean {
 }
 
 /** What some events tell of a missing sign-in. */
-export interface SignInSigns {
+interface SignInSigns {
   readonly failure: LoginRequired | null;
   readonly notice: LoginRequired | null;
   /** All that was said; null once it cannot be just the notice any more. */

@@ -32,7 +32,7 @@ export interface InboxGroup {
 }
 
 /** The thread of a chat, as a group is headed by it. */
-export interface GroupThread {
+interface GroupThread {
   readonly id: string;
   readonly title: string;
   readonly lead: string | undefined;

@@ -6,7 +6,7 @@ const STORAGE_KEY = "mivo.installHint";
 const DISMISSED = "dismissed";
 
 /** What tells whether Mivo could go to the phone's home screen. */
-export interface InstallHintHost {
+interface InstallHintHost {
   readonly userAgent: string;
   readonly touchPoints: number;
   /** The page runs from the home screen already. */

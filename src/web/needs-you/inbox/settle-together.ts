@@ -6,8 +6,8 @@ import type { BulkAction, BulkItem, InboxRow } from "./groups";
 
 const TIMEOUT_MS = 125_000;
 
-export type BulkStatus = NeedsThreadOutcome["status"];
-export type BulkOutcomes = ReadonlyMap<string, BulkStatus>;
+type BulkStatus = NeedsThreadOutcome["status"];
+type BulkOutcomes = ReadonlyMap<string, BulkStatus>;
 
 /** One choice of the person; whatever is tried again belongs to it. */
 export interface BulkAttempt {

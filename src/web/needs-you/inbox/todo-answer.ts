@@ -3,7 +3,7 @@ import { createMessage, type Message } from "../../stores/message";
 import { removeRecord } from "../../stores/record-write";
 
 /** What the person has to say about a to-do. */
-export type TodoAnswer =
+type TodoAnswer =
   | { readonly kind: "done"; readonly note: string; readonly files: readonly string[] }
   | { readonly kind: "dismiss"; readonly reason: string };
 
@@ -18,8 +18,7 @@ export function todoAnswerText(title: string, answer: TodoAnswer): string {
   return [`Marked done: ${title}.${note && ` Note: ${note}`}`, ...files].join("\n");
 }
 
-export type TodoResult =
-  { readonly ok: true } | { readonly ok: false; readonly error: { readonly code: string } };
+type TodoResult = { readonly ok: true } | { readonly ok: false; readonly error: { readonly code: string } };
 
 export interface TodoAnswerDeps {
   readonly send: typeof sendToChat;

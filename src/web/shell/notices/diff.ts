@@ -4,7 +4,7 @@ import { type NOTIFICATION_TITLE_KEYS, shouldNotify } from "../../needs-you/noti
 // What a person is told of while they do something else: each thing once, and nothing that was there before.
 
 /** What was seen before; each look adds to it. */
-export interface NotificationMemory {
+interface NotificationMemory {
   readonly startedAt: number;
   /** What was asked, each as `askMark` tells it from the others. */
   readonly approvals: Set<string>;

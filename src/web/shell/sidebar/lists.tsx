@@ -8,7 +8,7 @@ import type { SidebarDestinations } from "./destinations";
 import { CoworkerList, ProjectList, SidebarGroup } from "./groups";
 import { ChatRows } from "./rows";
 
-export interface SidebarListsProps {
+interface SidebarListsProps {
   readonly model: SidebarDestinations;
   readonly route: CurrentRoute;
 }

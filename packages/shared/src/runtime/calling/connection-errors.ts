@@ -28,7 +28,7 @@ export const MCP_CLIENT_CODES = [
   "CLIENT_HTTP_FAILED_TO_OPEN_STREAM",
   "CLIENT_HTTP_FAILED_TO_TERMINATE_SESSION",
 ] as const;
-export type McpClientCode = (typeof MCP_CLIENT_CODES)[number];
+type McpClientCode = (typeof MCP_CLIENT_CODES)[number];
 
 /** An error of the MCP client's own. */
 export const clientError = (code: McpClientCode, message: string): Error =>

@@ -41,7 +41,7 @@ export interface ClientSide {
 }
 
 /** The tools that declare `history_content`, and those that declare `client_context` behind "client:". */
-export type ToolSupport = ReadonlySet<string>;
+type ToolSupport = ReadonlySet<string>;
 
 const NO_SUPPORT: ToolSupport = new Set();
 

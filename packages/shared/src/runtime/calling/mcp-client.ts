@@ -18,16 +18,16 @@ const ToolResultSchema = z.looseObject({
   isError: z.boolean().optional(),
   structuredContent: z.unknown().optional(),
 });
-export type McpToolResult = z.infer<typeof ToolResultSchema>;
+type McpToolResult = z.infer<typeof ToolResultSchema>;
 
-export interface McpRequestOptions {
+interface McpRequestOptions {
   readonly signal?: AbortSignal;
   /** Milliseconds until the request counts as failed. */
   readonly timeout?: number;
 }
 
 /** The request that carried a tool's call. The Runtime logs it by both. */
-export interface SentCall {
+interface SentCall {
   readonly id: number;
   readonly sessionId: string | undefined;
 }

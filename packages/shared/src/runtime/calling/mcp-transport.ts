@@ -9,7 +9,7 @@ import { runtimeBaseUrl } from "./socket-url";
 export const PROTOCOL_VERSION = "2025-11-25";
 
 /** What is sent: a request, which has an id and is answered, or a notification. */
-export interface McpMessage {
+interface McpMessage {
   readonly id?: number;
   readonly method: string;
   readonly params?: object;
@@ -20,7 +20,7 @@ const AnswerSchema = z.object({
   result: z.unknown().optional(),
   error: z.object({ code: z.int(), message: z.string(), data: z.unknown().optional() }).optional(),
 });
-export type McpAnswer = z.infer<typeof AnswerSchema>;
+type McpAnswer = z.infer<typeof AnswerSchema>;
 
 const NotificationSchema = z.object({ method: z.string(), params: z.unknown().optional() });
 export type McpNotification = z.infer<typeof NotificationSchema>;

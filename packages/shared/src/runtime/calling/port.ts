@@ -3,7 +3,7 @@ import type { SessionState } from "../protocol/enums";
 import type { ClientSide } from "./history-provenance";
 
 /** What the shared code that calls the Runtime asks of the half it runs in. */
-export interface RuntimePort extends Pick<ClientSide, "locale" | "viewsAvailable" | "isCurrentAppApi"> {
+interface RuntimePort extends Pick<ClientSide, "locale" | "viewsAvailable" | "isCurrentAppApi"> {
   /** Whether the page shows its saved copy of the records, with no live Runtime behind it. */
   isReadOnly(): boolean;
   /** What is known of the session's state; null where nothing is. */

@@ -6,10 +6,10 @@ import { createSignal } from "../../stores/signal";
 // wake it learns of; a call that failed while the count moved was cut off by a sleep and is no fault.
 
 /** Where news of sleep comes from. A page outside the desktop may have neither member. */
-export type PowerBridge = Partial<Pick<MivoBridge, "onPowerEvent" | "powerStamps">>;
+type PowerBridge = Partial<Pick<MivoBridge, "onPowerEvent" | "powerStamps">>;
 
 /** What the page adds to its bridge. The main process installs none, and its count stays at 0. */
-export interface PowerPage {
+interface PowerPage {
   readonly bridge: () => PowerBridge | null;
   readonly isHidden: () => boolean;
   readonly onVisibilityChange: (listener: () => void) => () => void;

@@ -46,7 +46,7 @@ export type SessionState = z.infer<typeof SessionStateSchema>;
 
 /** The states of a session that can still take a message. */
 export const OPEN_STATES = ["running", "done", "stalled"] as const satisfies readonly SessionState[];
-export type OpenSessionState = (typeof OPEN_STATES)[number];
+type OpenSessionState = (typeof OPEN_STATES)[number];
 
 export function isOpenSessionState(state: SessionState): state is OpenSessionState {
   return (OPEN_STATES as readonly SessionState[]).includes(state);

@@ -148,7 +148,7 @@ export function isHarnessNotSelected(details: unknown): boolean {
   return routing.success && routing.data.candidates.some(({ reason }) => reason === "not_selected");
 }
 
-export type LaunchFailure =
+type LaunchFailure =
   | { ok: false; kind: "folder"; error: "unavailable"; reason: "cwd_missing" }
   | { ok: false; kind: "runtime"; error: RuntimeErrorData };
 
@@ -186,7 +186,7 @@ const RUNNER_FOLDER_REFUSALS = {
   not_allowed: { code: "cwd_not_allowed", body: "errors.command.runner_cwd_not_allowed.body" },
 } as const satisfies Record<string, { code: RuntimeErrorCode; body: string }>;
 
-export interface RunnerFolderRefusal {
+interface RunnerFolderRefusal {
   readonly folder: string;
   readonly computer: string;
   /** The message key, with the placeholders `{folder}` and `{computer}`. */

@@ -28,7 +28,7 @@ export function withBrainstormGuidance(message: string, kind: BrainstormKind): s
   return BRAINSTORM_GUIDANCE[kind] + message;
 }
 
-export interface StrippedMessage {
+interface StrippedMessage {
   /** The text without its leading blocks. */
   readonly message: string;
   /** The kind of the guidance block removed. */

@@ -18,7 +18,7 @@ export interface BegunCall {
   readonly greets: boolean;
 }
 
-export interface ChatCall {
+interface ChatCall {
   readonly begun: BegunCall | null;
   /** Null where nobody can be called. */
   readonly start: (() => void) | null;

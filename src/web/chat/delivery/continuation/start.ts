@@ -20,7 +20,7 @@ import { type ChatContinuationState, exclusive, states, update } from "./store";
 const NOT_SAVED = { code: "invalid_state", message: "Continuation setup could not be saved" } as const;
 
 /** What the person, or Mivo, wants the chat to go on with. It always goes on in its own mode. */
-export type ContinuationChoice = Omit<ContinuationStart, "mode">;
+type ContinuationChoice = Omit<ContinuationStart, "mode">;
 
 /** A choice for the chat of this session that nobody has made before. */
 export const newContinuationChoice = (

@@ -40,7 +40,7 @@ interface MessageSources {
   readonly first: Pick<TurnUserMessage, "text" | "personText" | "key" | "attachments"> | null;
 }
 
-export interface MessagePlaces {
+interface MessagePlaces {
   /** The message that opened the turn. */
   userOf(turn: number): TurnUserMessage | null;
   /** The messages that came while the turn was at work. */
