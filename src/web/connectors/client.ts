@@ -20,6 +20,7 @@ import { BUILT_IN_CONNECTORS_APP_API } from "@mivo/shared/runtime/protocol/app-a
 import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
 import { inParallel } from "@mivo/shared/values/in-parallel";
 import { useEffect, useState } from "react";
+import { askApp } from "../engines/apps/ask-app";
 import { useStore, useStoreSelector } from "../hooks/use-store";
 import { accountStore } from "../stores/account";
 import { useAppApi } from "../stores/connection";
@@ -121,7 +122,7 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
     status: (id?: string) => request({ kind: "status", ...(id !== undefined && { id }) }),
 
     /** The connectors of the person's AI apps. */
-    found: async () => (await request({ kind: "found" }))?.found ?? null,
+    found: async () => (await askApp(() => request({ kind: "found" })))?.found ?? null,
     async importFound(account_version: number, ids: readonly string[]) {
       const reply = await request({ kind: "import", account_version, ids: [...ids], confirm: [] });
       return reply?.results ?? null;

@@ -8,6 +8,7 @@ import { harnessTools } from "@mivo/shared/runtime/protocol/tools/harnesses";
 import { z } from "zod";
 import { getAppApi, isCurrentAppApi } from "../../stores/connection";
 import { setFenceLack, setHarnesses, setHarnessRetryAt } from "../../stores/harnesses";
+import { askApp } from "./ask-app";
 import { settleEngineRemovals } from "./removals";
 
 type ListArguments = ToolArgumentsOf<typeof harnessTools.list_harnesses>;
@@ -44,7 +45,8 @@ export async function listHarnesses(
     const settle = settleEngineRemovals(scope);
     const named = { ...(harness !== undefined && { harness }), ...args };
     const options = signal ? { signal } : {};
-    const answer = await tools.call(harnessTools.list_harnesses, named, options);
+    const call = () => tools.call(harnessTools.list_harnesses, named, options);
+    const answer = await (harness === undefined ? call() : askApp(call));
     if (!answer.ok) return answer;
     const { harnesses, app_api = 0, lacks_fence = null } = answer.data;
     setFenceLack(lacks_fence);

@@ -71,7 +71,7 @@ async function readSessionModels(
   signal: AbortSignal,
   onWait: (wait: Wait) => void,
 ): Promise<void> {
-  const ask = () => listSupportedModels(client, engine, undefined, session);
+  const ask = () => listSupportedModels(client, engine, undefined, { sessionId: session, signal });
   const answer = await askWhenWarm(ask, signal, () => onWait("warming"));
   if (!answer) return;
   if (answer.ok) setSessionModels(session, answer.data);

@@ -20,6 +20,32 @@ const harness = (id: string, routing_reason: Harness["routing_reason"] = "eligib
 
 afterEach(() => vi.unstubAllGlobals());
 
+it("keeps few connections busy while all AI apps hang, and none once the list is read anew", async () => {
+  testPage();
+  const asked = new Set<unknown>();
+  const client = callerOver({
+    callTool: ({ arguments: { harness } }, { signal } = {}) =>
+      new Promise((_, reject) => {
+        signal?.throwIfAborted();
+        asked.add(harness);
+        signal?.addEventListener("abort", () => {
+          asked.delete(harness);
+          reject(signal.reason);
+        });
+      }),
+  });
+  const publisher = createModelPublisher(
+    () => () => {},
+    () => true,
+  );
+  const all = ["claude", "codex", "copilot", "cursor", "opencode", "vibe"].map((id) => harness(id));
+  void publisher.publish(client, all, () => true);
+  await vi.waitFor(() => expect(asked.size).toBe(3));
+  void publisher.publish(client, [harness("vibe")], () => true);
+  await vi.waitFor(() => expect([...asked]).toEqual(["vibe"]));
+  publisher.cancel();
+});
+
 it("shows the models of each AI app though another one hangs", async () => {
   testPage();
   const client = callerOver({

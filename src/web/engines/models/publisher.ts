@@ -32,6 +32,7 @@ export type ModelPublisher = ReturnType<typeof createModelPublisher>;
 /** Reads the models of the AI apps that can work, for the page's lists. */
 export function createModelPublisher(schedule: Schedule, isLive: () => boolean) {
   let publication = 0;
+  let reading = new AbortController();
   const retries = new Set<() => void>();
 
   async function publish(
@@ -42,6 +43,9 @@ export function createModelPublisher(schedule: Schedule, isLive: () => boolean) 
     // The settings read what they show themselves.
     if (isSettingsRoute(currentRoute())) return;
     const number = ++publication;
+    reading.abort();
+    reading = new AbortController();
+    const { signal } = reading;
     const isWanted = (id: string) => isLive() && number === publication && isCurrent() && isEngineAllowed(id);
     const allowed = harnesses.filter(({ id }) => isEngineAllowed(id));
     const eligible = allowed.filter(({ routing_reason }) => routing_reason === "eligible");
@@ -53,11 +57,11 @@ export function createModelPublisher(schedule: Schedule, isLive: () => boolean) 
       : [];
     // Each shows as soon as it has answered: one may hang.
     const reads = eligible.map(async (harness) =>
-      applyModels(harness, await listSupportedModels(tools, harness.id, harness.adapter)),
+      applyModels(harness, await listSupportedModels(tools, harness.id, harness.adapter, { signal })),
     );
     // One without quota can be chosen too, for the time after; that its models are not known keeps nobody from it.
     const later = limited.map(async ({ id, adapter }) => {
-      const answer = await listSupportedModels(tools, id, adapter);
+      const answer = await listSupportedModels(tools, id, adapter, { signal });
       if (answer.ok && isWanted(id)) setModelCatalogue(answer.data);
     });
     await Promise.all([...picks, ...reads, ...later]);
@@ -73,7 +77,7 @@ export function createModelPublisher(schedule: Schedule, isLive: () => boolean) 
       const cancelRetry = schedule(async () => {
         retries.delete(cancelRetry);
         if (isWanted(harness.id) && !isSettingsRoute(currentRoute()))
-          applyModels(harness, await listSupportedModels(tools, harness.id, harness.adapter));
+          applyModels(harness, await listSupportedModels(tools, harness.id, harness.adapter, { signal }));
       }, CATALOG_WARMING_RETRY_MS);
       retries.add(cancelRetry);
     }
@@ -83,6 +87,7 @@ export function createModelPublisher(schedule: Schedule, isLive: () => boolean) 
     publish,
     cancel(): void {
       publication += 1;
+      reading.abort();
       for (const cancelRetry of retries) cancelRetry();
       retries.clear();
     },

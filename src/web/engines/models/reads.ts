@@ -4,6 +4,7 @@ import type { ModelInfo, ModelsOutput } from "@mivo/shared/runtime/protocol/harn
 import { harnessTools } from "@mivo/shared/runtime/protocol/tools/harnesses";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useStore } from "../../hooks/use-store";
+import { askApp } from "../apps/ask-app";
 
 /** A question for an AI app's models that has not been answered yet. */
 export interface ModelRead {
@@ -19,19 +20,26 @@ export function useModelReads(): readonly ModelRead[] {
   return useStore(readsStore);
 }
 
+interface ModelsWanted {
+  readonly sessionId?: string;
+  /** Ends the question where nobody waits for the answer any more. */
+  readonly signal?: AbortSignal;
+}
+
 /** Asks which models an AI app has, or which a session of it may change to. */
 export async function listSupportedModels(
   tools: RuntimeCaller,
   harness: string,
   adapter: string | undefined,
-  sessionId?: string,
+  { sessionId, signal }: ModelsWanted = {},
 ): Promise<RuntimeCallResult<ModelsOutput>> {
   const session = sessionId === undefined ? {} : { sessionId };
   const read: ModelRead = { client: tools, id: harness, ...session, startedAt: Date.now() };
   readsStore.set([...readsStore.getSnapshot(), read]);
   try {
     const args = { harness, ...(sessionId !== undefined && { session_id: sessionId }) };
-    return await tools.call(harnessTools.list_supported_models, args, { harnessAdapter: adapter });
+    const options = { harnessAdapter: adapter, ...(signal && { signal }) };
+    return await askApp(() => tools.call(harnessTools.list_supported_models, args, options));
   } finally {
     readsStore.set(readsStore.getSnapshot().filter((other) => other !== read));
   }
