@@ -120,10 +120,18 @@ export function MentionPicker({
   }, [leave]);
 
   const list = useRef<HTMLDivElement>(null);
-  // Every letter may give the message box, above which the list stands, another height.
+  // Every letter may give the message box, above which the list stands, another height, and so may the window.
   useLayoutEffect(() => {
     if (list.current && box.current) placeAbove(list.current, box.current);
   });
+  const isOpen = query !== null;
+  useEffect(() => {
+    const [shown, below] = [list.current, box.current];
+    if (!isOpen || !shown || !below) return;
+    const follower = new ResizeObserver(() => placeAbove(shown, below));
+    for (const element of [below, document.body]) follower.observe(element);
+    return () => follower.disconnect();
+  }, [isOpen]);
 
   const handleKey = useStableCallback((event: KeyboardEvent) => {
     const key = pressedKey(event);
