@@ -39,15 +39,17 @@ export const messageSource = (session: string, seq: number): string => `#/chat/$
 
 /** What searching needs to know of a chat, without reading its whole record. */
 export function createChatRows({ database, sessions }: Pick<RuntimeContext, "database" | "sessions">) {
-  const field = (name: string) => `value_json ->> '$.${name}' AS ${name}`;
-  const fields = ["title", "project_id", "coworker_id", "archived", "organization_id", "user_id"];
-  const chats = "FROM app_records WHERE collection = 'chats' AND value_json IS NOT NULL AND id";
+  const text = (name: string) => `CAST(value_json ->> '$.${name}' AS TEXT) AS ${name}`;
+  const fields = ["title", "project_id", "coworker_id", "organization_id", "user_id", "active_session_id"];
+  // One that cannot be read is left out.
+  const chats = `FROM app_records WHERE collection = 'chats' AND value_json ->> '$.title' IS NOT NULL
+    AND value_json ->> '$.coworker_id' IS NOT NULL AND id`;
   const sql = {
     chat: database.prepare<[string], ChatRow>(
-      `SELECT id, ${[...fields, "active_session_id"].map(field).join(", ")} ${chats} = ?`,
+      `SELECT id, ${fields.map(text).join(", ")}, value_json ->> '$.archived' AS archived ${chats} = ?`,
     ),
     titles: database.prepare<[string, number], Pick<ChatRow, "id" | "title">>(
-      `SELECT id, ${field("title")} ${chats} < ? ORDER BY id DESC LIMIT ?`,
+      `SELECT id, ${text("title")} ${chats} < ? ORDER BY id DESC LIMIT ?`,
     ),
     work: database.prepare<[string], SessionWork>(
       "SELECT state, created_at, last_event_at FROM sessions WHERE id = ?",

@@ -73,6 +73,7 @@ it("finds what was said, in every chat of the account and in the words people us
   const trip = addChat("Férias", { project_id: "p" }, text("Em São Paulo faz calor."), text("Não há vagas."));
   const old = addChat("Old", { archived: true }, text('The "quoted" NEAR(words) AND more -- it\'s 100%*'));
   addChat("Somebody else's", { user_id: "v" }, text("São Paulo, blåbær, quoted"));
+  for (const odd of [{ title: null }, { session_ids: null }]) addChat("Cannot be read", odd, text("quoted"));
   const cases: readonly [query: string, filters: object, chats: readonly string[]][] = [
     ["BLABÆR", {}, [jam]],
     ["kan du", {}, []],

@@ -99,7 +99,7 @@ type Context = Pick<RuntimeContext, "database" | "directory" | "notices" | "log"
 export function createMessageIndex({ database, directory, notices, log }: Context): MessageIndex {
   const chatSessions = (where: string) =>
     `SELECT app_records.id AS chat, session.value AS session FROM app_records, json_each(value_json, '$.session_ids') AS session
-     WHERE collection = 'chats' AND value_json IS NOT NULL ${where}`;
+     WHERE collection = 'chats' AND session.type = 'text' ${where}`;
   const store = {
     id: database.prepare("SELECT store_id FROM runtime_meta").pluck(),
     sessions: database.prepare<[], ChatSession>(chatSessions("")),
