@@ -1,11 +1,5 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
-import {
-  type ArrivingFile,
-  chatDraftKey,
-  isFormDraftOf,
-  isNoteDraftOf,
-  sentDraftOf,
-} from "@mivo/shared/records/draft";
+import { type ArrivingFile, isDraftOfChat, isFormDraftOf, sentDraftOf } from "@mivo/shared/records/draft";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import type { WriteResult } from "@mivo/shared/records/owner-writes";
 import type { Table } from "@mivo/shared/records/tables";
@@ -364,8 +358,7 @@ export function isDraftOf(draftId: string, table: Table, id: string): boolean {
   const place = sentDraftOf(draftId)?.place;
   if (table === "projects") return draftBelongsTo(place ?? draftId, "project", id);
   if (table === "coworkers") return draftBelongsTo(place ?? draftId, "coworker", id);
-  if (isNoteDraftOf(draftId, id)) return true;
-  return table === "chats" && (draftId === chatDraftKey(id) || place === id);
+  return table === "chats" && isDraftOfChat(draftId, id);
 }
 
 onRecordGone((table, id) => {

@@ -98,6 +98,12 @@ export const earlierNoteDraftKey = (owner: string | readonly string[], { chat, f
 export const isNoteDraftOf = (draftId: string, recordId: string): boolean =>
   draftId.startsWith(NOTE) && draftId.includes(JSON.stringify(recordId));
 
+/** Whether a draft goes with a chat. What the person has begun to answer there is named by the request. */
+export const isDraftOfChat = (draftId: string, chatId: string): boolean =>
+  draftId === chatDraftKey(chatId) ||
+  [sentDraftOf(draftId)?.place, takenBackOf(draftId)].includes(chatId) ||
+  isNoteDraftOf(draftId, chatId);
+
 /**
  * The id of what the person has begun to fill in. `about`: the record that the form is about, or whatever else tells it from
  * others of its kind. Many people may fill in the same one, and each has a draft of their own.

@@ -95,7 +95,8 @@ it("removes a chat with all that was said in it, but leaves its folder in the tr
   context.database
     .prepare("INSERT INTO permissions VALUES ('req_helper', ?, 0, '{}', 'deny')")
     .run(helper.session_id);
-  for (const draftId of [`chat:${id}`, `note:[["${id}"],"${id}","plan.md"]`, "answer:req_helper:"])
+  const note = `note:[["${id}"],"${id}","plan.md"]`;
+  for (const draftId of [`chat:${id}`, `back:${id}:${crypto.randomUUID()}`, note, "answer:req_helper:"])
     await call("records_put", { collection: "drafts", id: draftId, value: draft });
   const { id: other } = await startChat("say hi");
   await vi.waitFor(async () =>

@@ -3,7 +3,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { inFolder } from "@mivo/node/real-folder";
-import { answerDraftKey, chatDraftKey, isNoteDraftOf, sentDraftOf } from "@mivo/shared/records/draft";
+import { answerDraftKey, isDraftOfChat } from "@mivo/shared/records/draft";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { LifecycleReply, LifecycleRequest } from "@mivo/shared/runtime/protocol/tools/lifecycle";
@@ -99,10 +99,7 @@ async function change(context: RuntimeContext, request: LifecycleRequest): Promi
         const answers = requestsOf(context.database, forgotten()).map((id) => answerDraftKey(id));
         for (const { id: draft } of [...context.records.all("drafts")])
           if (
-            plan.chats.some(
-              ({ id }) =>
-                draft === chatDraftKey(id) || sentDraftOf(draft)?.place === id || isNoteDraftOf(draft, id),
-            ) ||
+            plan.chats.some(({ id }) => isDraftOfChat(draft, id)) ||
             answers.some((answer) => draft.startsWith(answer))
           )
             context.records.remove("drafts", draft);
