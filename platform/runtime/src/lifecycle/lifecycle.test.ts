@@ -62,6 +62,14 @@ it("archives a chat once nothing in it waits for the person and they know that w
   expect(stored("chats", id)?.archived).toBe(false);
 });
 
+it("stops what a coworker has left running in a chat that is archived", async () => {
+  const { id } = await startChat("background sleep 600, then say hi");
+  await vi.waitFor(async () => expect(await stateOf(id)).toBe("done"));
+  expect(await change("chat", "archive", id)).toEqual({ state: "confirm" });
+  expect(await change("chat", "archive", id, true)).toEqual({ state: "done", dismissed: 0 });
+  expect(await stateOf(id)).toBe("cancelled");
+});
+
 /** The Runtime's files that hold these words. */
 const filesWith = (words: string): readonly string[] =>
   readdirSync(join(home, "runtime"), { recursive: true, withFileTypes: true })

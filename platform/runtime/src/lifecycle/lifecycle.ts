@@ -15,6 +15,7 @@ import { moveToTrash } from "../folders/trash";
 import type { KnownRecord } from "../records/records";
 import { forgetRemoval, notedRemovals, noteRemoval } from "../records/removals";
 import { errorText } from "../runtime/log";
+import { runsBackground } from "../sessions/background";
 import { forgetAnswers, removeSessions, requestsOf, withHelpers } from "../sessions/remove-sessions";
 
 // What becomes of a chat, a project, a task or a coworker when the person archives or removes it. First all work in it
@@ -65,6 +66,7 @@ async function change(context: RuntimeContext, request: LifecycleRequest): Promi
   const plan = await PLANS[request.target](context, request);
   // It is gone already, perhaps by an earlier try.
   if (!plan) return { state: "done", dismissed: 0 };
+  const isWorking = ({ id, state }: OpenSession) => isAtWork(state) || runsBackground(context, id);
   const open = openSessions(context, plan.chats);
   const working = open.filter(isWorking);
   const isAsking = ({ id }: OpenSession) => waitsForPerson(context.sessions.status(id));
@@ -154,7 +156,6 @@ interface OpenSession {
   readonly state: SessionState;
   readonly chat_id: string;
 }
-const isWorking = ({ state }: OpenSession): boolean => isAtWork(state);
 
 /** The open sessions of these chats, and of the helpers that work for them. */
 function openSessions({ database }: RuntimeContext, chats: readonly ChatRecord[]): readonly OpenSession[] {

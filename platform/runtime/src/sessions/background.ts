@@ -24,9 +24,15 @@ export function noteBackground(
   }
 }
 
+const NamesSchema = z.array(z.string());
+
+/** Whether a session's AI app runs commands beside its turns. It takes up work again once they have ended. */
+export const runsBackground = ({ records }: Pick<RuntimeContext, "records">, session: string): boolean =>
+  records.own(COMMANDS, session, NamesSchema) !== null;
+
 /** Those that ended with an earlier process, by session. */
 export const lostBackground = ({ records }: Pick<RuntimeContext, "records">) =>
-  Array.from(records.allOwn(COMMANDS, z.array(z.string())), ({ id, value }) => ({
+  Array.from(records.allOwn(COMMANDS, NamesSchema), ({ id, value }) => ({
     session: id,
     names: value,
   }));
