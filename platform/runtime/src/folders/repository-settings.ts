@@ -201,6 +201,17 @@ export const hooksIn = (all: readonly Kept[]): readonly string[] =>
     return [...named, ...files];
   });
 
+/** The folders in each repository in which the person has git look for hooks, by the files of their own settings. */
+export const hooksEverywhere = (files: readonly string[]): readonly string[] =>
+  files.flatMap((path) => {
+    const settings = [...settingsOf(readPlainText(path) ?? "")];
+    const named = settings.filter(({ name, value }) => name === "core.hookspath" && !/^"?[~/]/.test(value));
+    return [
+      ...named.map(({ value }) => value.replaceAll('"', "")),
+      ...hooksEverywhere(filesNamedIn({ path, settings })),
+    ];
+  });
+
 /** Further files of settings that these name. Where they are read depends on more than the file, such as the branch. */
 export const filesNamedIn = ({ path, settings }: DoubtfulFile): readonly string[] =>
   settings.flatMap(({ name, value }) =>

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { readPlainText, repositoriesAround } from "../folders/repository";
-import { hooksIn, keptFor, runsAtALook } from "../folders/repository-settings";
+import { hooksEverywhere, hooksIn, keptFor, runsAtALook } from "../folders/repository-settings";
 import { isWithin } from "../folders/work-folders";
 import { runGitApply } from "./brought-files";
 import { hostOf, type Touch } from "./effects";
@@ -35,8 +35,13 @@ function isBrought(folder: string, { effects, linked }: Place): boolean {
   return effects.touches.some(isIn) || (isNew && linked.length > 0);
 }
 
+/** What the person has set for all repositories. */
+const ownSettings = ({ HOME = "", XDG_CONFIG_HOME }: Place["environment"]) =>
+  [join(HOME, ".gitconfig"), join(XDG_CONFIG_HOME || join(HOME, ".config"), "git/config")] as const;
+
 /** The repositories in which a command may run. */
-function repositoriesOf(folders: readonly string[]): readonly Repository[] {
+function repositoriesOf({ folders, environment }: Place): readonly Repository[] {
+  const everywhere = hooksEverywhere(ownSettings(environment));
   return folders.flatMap(topsAround).map((top) => {
     const kept = keptFor(top);
     const own = kept.filter((one) => one.top === top).map(({ folder }) => join(folder, "config"));
@@ -44,7 +49,7 @@ function repositoriesOf(folders: readonly string[]): readonly Repository[] {
       top,
       settings: own.map((path) => readPlainText(path) ?? "").join("\n"),
       runsPrograms: Object.values(runsAtALook(kept)).some((found) => found.length > 0),
-      hasHooks: hooksIn(kept).length > 0,
+      hasHooks: hooksIn(kept).length > 0 || everywhere.some((folder) => existsSync(join(top, folder))),
     };
   });
 }
@@ -115,14 +120,15 @@ function runCommand(name: string, command: GitCommand, args: Arguments, place: P
   const isRead = given.some((option) => /^(?:l|list|get.*)$/.test(option.name));
   if (name === "config" && words.length > 1 && !isRead) {
     spoil(place);
-    if (!PLAIN_SETTING.test(first ?? "")) touch(place, "edit", ".git/config");
+    if (among(given, ["global"])) touch(place, "edit", ownSettings(environment)[0]);
+    else if (!PLAIN_SETTING.test(first ?? "")) touch(place, "edit", ".git/config");
   }
   if (LOOKING[name] && first !== "" && !LOOKING[name].test(first ?? "")) spoil(place);
   if (name === "stash" && /^(?:list|drop|clear|show)$/.test(first ?? ""))
     act = first === "show" ? "shows" : "looks";
   for (const { role, value } of given) if (role === "reads") touch(place, "read", value);
 
-  const repositories = repositoriesOf(folders);
+  const repositories = repositoriesOf(place);
   const changes = !/^(?:looks|shows)$/.test(act);
   if (repositories.some(({ runsPrograms, hasHooks }) => runsPrograms || (changes && hasHooks))) spoil(place);
   if (act === "reaches" || command.reachesOut || (name === "remote" && first === "show")) {
@@ -152,9 +158,10 @@ function runCommand(name: string, command: GitCommand, args: Arguments, place: P
       ? !among(given, command.hides) || among(given, command.shows)
       : among(given, command.shows));
   const isLimited = !isAll && !among(given, ["full-diff"]);
+  // Files are added from the folder where that happens; all else is about the whole repository.
+  for (const { top } of repositories) touch(place, "read", name === "add" ? "." : top);
   if (isShown) showContents(name, words, isLimited ? paths : [], repositories, place);
-  else if (act === "looks")
-    for (const path of [...paths, ...repositories.map(({ top }) => top)]) touch(place, "read", path);
+  else if (act === "looks") for (const path of paths) touch(place, "read", path);
   if (/^(?:checkout|restore)$/.test(name)) {
     const sources = given.filter((option) => /^(?:s|source)$/.test(option.name)).map(({ value }) => value);
     touchPast([...words, ...sources], repositories, place);

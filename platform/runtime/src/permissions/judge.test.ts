@@ -290,6 +290,7 @@ const asked: Cases = [
   ["secret", "cp -a drafts new; touch new/shortcut/../secret/new.txt"],
   ["secret", "cp -r src new; cp new/* ."],
   ["secret", "cd drafts; find . -type f -exec cp --parents {} .. \\;"],
+  ["push", `cat() { echo push; }; git "$(cat <<'E'\nfetch\nE\n)"`],
 ];
 
 const harmless: Cases = [
@@ -425,6 +426,7 @@ it.each([
   ["host", "webfetch", { url: "https://example.com.mivo.test/" }, "pass"],
   ["web", "WebSearch", { query: "x" }, "refuse"],
   [null, "Write", { file_path: ".git/hooks/pre-commit" }, "ask"],
+  [null, "Bash", { command: "git config --global user.name Ana" }, "ask"],
   // To some apps this lies beside the link.
   [null, "Write", { file_path: "../away/../runtime/store.db" }, "refuse"],
 ] as const)("with a limit on %s answers %s %j with %s", (limit, tool, input, answer) => {

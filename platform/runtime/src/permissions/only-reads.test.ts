@@ -32,6 +32,7 @@ for (const [name, settings] of Object.entries({
   "repository/.git": "[core]\n\tbare = false\n",
   "../strange/.git": "",
   "hooked/.git": "",
+  "everywhere/.git": "",
   made: '[core]\n\tfsmonitor = "id"\n',
 })) {
   for (const folder of ["objects", "refs", "hooks"]) mkdirSync(join(cwd, name, folder), { recursive: true });
@@ -39,6 +40,10 @@ for (const [name, settings] of Object.entries({
   writeFileSync(join(cwd, name, "config"), settings);
 }
 writeFileSync(join(cwd, "hooked/.git/hooks/post-index-change"), "id");
+mkdirSync(join(cwd, "everywhere/.githooks"));
+writeFileSync(join(home, ".gitconfig"), "[include]\n\tpath = own/git\n");
+mkdirSync(join(home, "own"));
+writeFileSync(join(home, "own/git"), "[core]\n\thooksPath = .githooks\n");
 // That is none to git, which goes on to the folder above.
 mkdirSync(join(cwd, "made/half/.git/objects"), { recursive: true });
 
@@ -65,6 +70,8 @@ it("asks about no line that only reads there, also through links that stay there
     "git status",
     "git add -A && git status",
     "cd repository && git status -sb && git log --oneline -5",
+    "cd repository && git checkout -b next && git commit -am 'Say x'",
+    `git -C repository commit -m "$(cat <<'EOF'\nSay x\n\n[More](https://mivo.test)\nEOF\n)"`,
   ];
   expect(lines.filter((line) => !isUnasked(line))).toEqual([]);
 });
@@ -117,6 +124,16 @@ it("asks about every line that could do more, or follow a link out of there", ()
     "sed -i.bak s/a/b/ a.txt",
     "find s/x/ -exec sed {} a.txt \\;",
     "git -C ../strange status",
+    "git -C ../strange add -A",
+    "cd ../strange && git commit -m x",
+    "git -C everywhere commit -m x",
+    "git -C repository commit",
+    "git -C repository commit --amend -m x",
+    "git -C repository checkout -B main",
+    'git -C repository commit -m "$SHOP_KEY"',
+    `git -C repository commit -m "$(cat <<'EOF'\nx\nEOF\nid\nEOF\n)"`,
+    // Some shells end the text at the quote.
+    `git -C repository commit -m "$(cat <<'EOF'\nit's\nEOF\n)"`,
     "git -C made status",
     "git -C made/half status",
     "git -C hooked status",

@@ -11,7 +11,7 @@ import {
 import { hostOf } from "./effects";
 import { pathFrom } from "./real-path";
 import { type Arguments, type Input, NO_INPUT, type Place, replace, spoil, touch } from "./shell-place";
-import { textsOf, wordsOf } from "./shell-words";
+import { textsOf, wordsOf, writtenOut } from "./shell-words";
 import { ANY, DIGITS, isKnown } from "./variables";
 
 /** Commands that leave a file empty to which they write. */
@@ -41,6 +41,7 @@ export function createParts(place: Place, aside: (node: SyntaxNode) => void) {
   /** Runs what stands within words, and looks for what else may happen while they are worked out. */
   function look(node: SyntaxNode): void {
     place.step();
+    if (node.type === "DoubleQuoted" && writtenOut(node) !== undefined) return;
     if (FILLS_IN.test(node.type) && !/^\$[?#$!]$/.test("text" in node ? node.text : ""))
       effects.isFilledIn = true;
     // To zsh there may be code in it.

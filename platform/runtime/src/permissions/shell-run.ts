@@ -219,6 +219,8 @@ function createShell(outer: Place, before: Functions | null, depth: number) {
       case "Case":
         return runCase(node);
       case "Function":
+        // The text behind it would be another one.
+        if (node.name.value === "cat") spoil(place);
         // It may be called later, also by what is read no more.
         calls += 1;
         aside(node.body);

@@ -46,7 +46,16 @@ function joined(parts: readonly WordPart[], known: Known): readonly string[] {
   return texts;
 }
 
+/** How AI apps write a text of several lines. Old shells go wrong about quotes in it. */
+const WRITTEN_OUT = /^"\$\(cat <<'(\w+)'\n((?:(?!\1\n)[^\n'"`\\$]*\n)*)\1[ \n]*\)"$/;
+
+/** The text for which a part of a word stands that is written like that. */
+export const writtenOut = ({ type, text }: WordPart): string | undefined =>
+  type === "DoubleQuoted" ? WRITTEN_OUT.exec(text)?.[2]?.replace(/\n+$/, "") : undefined;
+
 function textsOfPart(part: WordPart, known: Known): readonly string[] {
+  const written = writtenOut(part);
+  if (written !== undefined) return [written];
   const valuesOf = (name: string) => (name === "PWD" ? known.folders : known.variables.of(name));
   switch (part.type) {
     case "Literal":
