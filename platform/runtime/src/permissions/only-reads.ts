@@ -1,6 +1,6 @@
 import { isWithin } from "../folders/work-folders";
 import type { Effects } from "./effects";
-import { realPath } from "./real-path";
+import { isThere, leadsToFolder, realPath } from "./real-path";
 
 /** Show files or their names, and nothing else of the computer: no processes, and no environment, which holds secrets. */
 const READERS: ReadonlySet<string> = new Set(
@@ -56,3 +56,14 @@ export function onlyReads(
     )
   );
 }
+
+/** Whether a command only gives a file a name that nothing has. */
+export const onlyRenames = ({ isOpaque, isFilledIn, commands, touches }: Effects): boolean =>
+  !isOpaque &&
+  !isFilledIn &&
+  commands.length === 1 &&
+  commands.every(({ length, 0: program }) => program === "mv" && length === 3) &&
+  touches.every(
+    ({ act, path }) =>
+      path !== null && (act === "edit" ? !isThere(path) : act === "move" && !leadsToFolder(path)),
+  );

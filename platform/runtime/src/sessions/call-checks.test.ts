@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
@@ -120,15 +120,22 @@ it("looks for later lines only in folders to which a line has gone that ran", as
   expect(await run("cat ../../secret/key.txt")).not.toBeNull();
 });
 
-it("asks about no command that only reads where the coworker works", async () => {
+it("asks about no command that only reads or renames where the coworker works", async () => {
   symlinkSync(tmpdir(), join(cwd, "elsewhere"));
+  for (const name of ["here.txt", "there.txt"]) writeFileSync(join(cwd, name), "");
   const { checks } = underLimit([], [], "auto");
   const answers: Record<string, string | null> = {};
   const ask = async (command: string) => {
     const question = { tool: "Bash", input: command, description: null, kind: null };
     answers[command] = await checks.asked(question as never, { id: command, input: { command } });
   };
-  const free = ["ls -la", "cd src && cat a.txt | head -3", "grep -rn beans .", "find . -name a.txt"];
+  const free = [
+    "ls -la",
+    "cd src && cat a.txt | head -3",
+    "grep -rn beans .",
+    "find . -name a.txt",
+    "mv here.txt new.txt",
+  ];
   const asked = [
     "cat ../a.txt",
     "cat elsewhere/a.txt",
@@ -142,6 +149,10 @@ it("asks about no command that only reads where the coworker works", async () =>
     "./ls",
     "sudo ls",
     "npm test",
+    "mv here.txt there.txt",
+    "mv here.txt elsewhere/new.txt",
+    'mv here.txt "$SHOP_KEY"',
+    "mv elsewhere new",
   ];
   for (const command of [...free, ...asked]) await ask(command);
   expect(Object.keys(answers).filter((command) => answers[command] === "allow")).toEqual(free);
