@@ -36,6 +36,8 @@ type NoticeKind = (typeof NOTICES)[number];
 /** Whoever adds a kind has to say here where it stands, and when there is one. */
 export type ChatNotices = Readonly<Record<NoticeKind, BannerSpec | null>>;
 
+export const NO_NOTICES = Object.fromEntries(NOTICES.map((kind) => [kind, null])) as Record<NoticeKind, null>;
+
 interface ChosenNotice {
   readonly kind: NoticeKind;
   readonly banner: BannerSpec;

@@ -3,6 +3,7 @@ import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { setBridgeSource } from "../../device/bridge";
 import type { BannerSpec } from "../../ui/banner-spec";
+import { NO_NOTICES } from "../notices/order";
 import { chooseBannerAndNotice } from "./banners";
 
 beforeAll(() => setBridgeSource({ features: {} } as MivoBridge));
@@ -16,26 +17,11 @@ const SAID = { tone: "error", icon: "triangle-alert" } as const;
 const CONFLICT: BannerSpec = { tone: "neutral", title: "two versions", icon: "triangle-alert" };
 const again = () => {};
 const offer = (error: RuntimeErrorData) => ({ inFlight: false, retry: { error, again }, take: again });
-const NOTHING = {
-  move: null,
-  quota: null,
-  refused: null,
-  policy: null,
-  signedOut: null,
-  usageLimit: null,
-  engineError: null,
-  desktop: null,
-  tools: null,
-  leftOut: null,
-  summary: null,
-  history: null,
-  limits: null,
-};
 const IDLE = {
   chatId: "ses_chat",
   agent: "Ana",
   folder: undefined,
-  told: NOTHING,
+  told: NO_NOTICES,
   block: "none",
   queued: 0,
   recovered: null,
@@ -45,8 +31,8 @@ const IDLE = {
   withUpdate: (banner: BannerSpec | null) => banner,
   syncConflict: null,
 } as const;
-const told = (...kinds: readonly (keyof typeof NOTHING)[]) => ({
-  told: { ...NOTHING, ...Object.fromEntries(kinds.map((kind) => [kind, { ...SAID, title: kind }])) },
+const told = (...kinds: readonly (keyof typeof NO_NOTICES)[]) => ({
+  told: { ...NO_NOTICES, ...Object.fromEntries(kinds.map((kind) => [kind, { ...SAID, title: kind }])) },
 });
 
 it.each([

@@ -22,7 +22,7 @@ import { commandErrorBanner } from "../notices/command-error";
 import { useContinuationBanner } from "../notices/continuation";
 import { useFirstMessageLimits } from "../notices/first-message-limits";
 import { areModelsOnAgain } from "../notices/models-on-again";
-import { type ChatNotices, firstNotice } from "../notices/order";
+import { type ChatNotices, firstNotice, NO_NOTICES } from "../notices/order";
 import { limitResumeNotice } from "../notices/quota-handoff";
 import { relayBusyBanner } from "../notices/relay-busy";
 import { sessionStateBanner } from "../notices/session-state";
@@ -175,19 +175,6 @@ const tellsOfRestart = ({ turns }: Pick<TranscriptModel, "turns">): boolean =>
     .findLast(({ items }) => items.length > 0)
     ?.items.some((item) => item.type === "ending" && item.cause === "restart") ?? false;
 
-const NOTHING_OF_APP = {
-  quota: null,
-  refused: null,
-  policy: null,
-  signedOut: null,
-  usageLimit: null,
-  engineError: null,
-  desktop: null,
-  tools: null,
-  leftOut: null,
-  summary: null,
-} as const;
-
 /** What the open chat has to say, above the transcript and above the composer. */
 export function useChatBanners(): ChatBanners {
   const i18n = useI18n();
@@ -252,7 +239,7 @@ export function useChatBanners(): ChatBanners {
     folder: status?.cwd,
     told: {
       // They name the AI app, which may not be known yet.
-      ...(harness === "" ? NOTHING_OF_APP : { quota: waits, ...app }),
+      ...(harness === "" ? NO_NOTICES : { quota: waits, ...app }),
       move: move.banner,
       history: unread,
       limits: unreadyLimits,
