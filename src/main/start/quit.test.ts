@@ -108,6 +108,25 @@ it("stops nothing while words would be lost, until the person gives them up", as
   expect(steps.toSorted()).toEqual(["flush", "session", "stay", "stop", "usage"]);
 });
 
+it("leaves the person all the time for their answer, also one who quits again meanwhile", async () => {
+  let answer = (_mayLose: boolean) => {};
+  const asked = vi.fn(
+    () =>
+      new Promise<boolean>((resolve) => {
+        answer = resolve;
+      }),
+  );
+  const { app, steps, quitAfterStop } = start({ savePage: async () => false, mayLoseWords: asked });
+  app.quit();
+  expect(quitAfterStop.isUnderWay()).toBe(false);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  app.quit();
+  answer(false);
+  await vi.waitFor(() => expect(steps).toEqual(["stay", "stay"]));
+  await new Promise((resolve) => setTimeout(resolve, 2 * BOUNDS.boundMs));
+  expect([steps, quitAfterStop.isUnderWay()]).toEqual([["stay", "stay"], false]);
+});
+
 it("leaves a write that hangs", async () => {
   const { app, steps, ended } = start({ flush: never });
   app.quit();

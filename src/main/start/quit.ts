@@ -64,6 +64,7 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
   let stopping: Promise<unknown> | undefined;
   let lastWork: "not started" | "running" | "done" = "not started";
   let bound: NodeJS.Timeout | undefined;
+  let isAsking = false;
 
   const log = (line: string) => {
     try {
@@ -80,10 +81,13 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
     });
     await waitWithTimeout(told, bounds.saveMs);
     if (isStored) return true;
-    // The person takes the time that they need.
+    // The person takes the time that they need, also one who quits once more meanwhile.
     clearTimeout(bound);
     bound = undefined;
-    return options.mayLoseWords();
+    isAsking = true;
+    return options.mayLoseWords().finally(() => {
+      isAsking = false;
+    });
   };
   /** Tells whether Mivo may end; null once the page has saved, or the person gives up what it could not. */
   const saveOnce = (): Promise<boolean> | null => {
@@ -106,7 +110,7 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
   };
 
   const armBound = () => {
-    bound ??= setTimeout(endNow, bounds.boundMs);
+    if (!isAsking) bound ??= setTimeout(endNow, bounds.boundMs);
   };
   const endNow = async () => {
     const details: QuitDiagnostics = {
@@ -173,7 +177,8 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
   };
   return Object.assign((...given: Parameters<QuitAfterStop>) => void stopThen(...given), {
     callOff,
-    isUnderWay: () => bound !== undefined,
+    // A window that closed sooner would take with it what its page has yet to save.
+    isUnderWay: () => bound !== undefined && saving === null,
   });
 }
 
