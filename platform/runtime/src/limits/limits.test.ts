@@ -325,6 +325,8 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
       `${own}/coworkers/bob/x`,
       `${home}/.mivo/tmp/bob/x`,
       `${own}/store.db`,
+      // What is there starts by its name.
+      `${home}/commands/git`,
       // What runs later, outside: none of it is there yet but for the link.
       ...[
         ".zshrc",
