@@ -66,18 +66,15 @@ const partsOfRecord = ({ attachments = [], arriving = [], mentions = [], ...part
   mentions,
   choice: parts.choice ?? null,
   destination: parts.destination ?? null,
+  edited: parts.edited ?? null,
+  sendKey: parts.send_key ?? null,
+  sendText: parts.send_text ?? null,
+  arrived: parts.arrived ?? null,
+  refused: parts.refused ?? false,
 });
 
 export const draftOfRecord = memoizeByObject(
-  (value: DraftRecord): Draft => ({
-    text: value.text,
-    ...partsOfRecord(value),
-    edited: value.edited ?? null,
-    sendKey: value.send_key ?? null,
-    sendText: value.send_text ?? null,
-    arrived: value.arrived ?? null,
-    refused: value.refused ?? false,
-  }),
+  (value: DraftRecord): Draft => ({ text: value.text, ...partsOfRecord(value) }),
 );
 
 /** With every member, so that none that a record can have is forgotten when its draft is written anew. */
@@ -89,6 +86,11 @@ const recordedParts = ({ attachments, arriving, mentions, ...parts }: Draft): Wh
   mentions: mentions.length > 0 ? [...mentions] : undefined,
   choice: parts.choice ?? undefined,
   destination: parts.destination ?? undefined,
+  send_key: parts.sendKey ?? undefined,
+  send_text: parts.sendText ?? undefined,
+  edited: parts.edited ?? undefined,
+  arrived: parts.arrived ?? undefined,
+  refused: parts.refused || undefined,
 });
 
 export const recordOfDraft = (draft: Draft): Whole<DraftRecord> => ({
@@ -97,11 +99,6 @@ export const recordOfDraft = (draft: Draft): Whole<DraftRecord> => ({
   user_id: null,
   text: draft.text,
   ...recordedParts(draft),
-  send_key: draft.sendKey ?? undefined,
-  send_text: draft.sendText ?? undefined,
-  edited: draft.edited ?? undefined,
-  arrived: draft.arrived ?? undefined,
-  refused: draft.refused || undefined,
 });
 
 /** Tells what is attached from all else in its draft. */

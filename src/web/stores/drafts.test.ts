@@ -346,6 +346,17 @@ it("sends nothing after a reload that had arrived, though its draft still stands
   expect(draftWithKept(sent, [keptDraft(EMPTY_DRAFT, "Hello")])).toEqual(EMPTY_DRAFT);
 });
 
+it("knows after a reload of a message that came back that it may have arrived, and of an edit what it began with", () => {
+  const draft = {
+    ...EMPTY_DRAFT,
+    text: "Hello",
+    sendKey: crypto.randomUUID(),
+    sendText: "Hello",
+    edited: "v1",
+  };
+  expect(draftWithKept(EMPTY_DRAFT, [keptDraft(draft, "")])).toEqual(draft);
+});
+
 it("loses no word to a second reload before it is known what is stored", async () => {
   const id = newChat();
   setDraftText(id, "Stored");

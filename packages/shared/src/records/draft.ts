@@ -21,7 +21,7 @@ const DestinationSchema = z.strictObject({
   app: z.strictObject({ engine: z.string(), model: z.string(), ...ModelOptionsSchema.shape }).optional(),
 });
 
-/** What stands in a composer beside its text. */
+/** What there is to a draft beside its text. */
 const parts = {
   attachments: z.array(AttachmentSchema).optional(),
   arriving: z.array(ArrivingFileSchema).optional(),
@@ -32,13 +32,6 @@ const parts = {
   /** What is chosen in the form of a question; `own`: it is answered in the draft's words, too. */
   choice: z.strictObject({ options: z.array(z.string()), own: z.boolean() }).optional(),
   destination: DestinationSchema.optional(),
-};
-export const DraftPartsSchema = z.strictObject(parts);
-export type DraftParts = z.infer<typeof DraftPartsSchema>;
-
-/** What stands unsent in a composer. */
-export const DraftSchema = recordSchema({
-  text: z.string(),
   /** The key and text of a message that came back here from its way. */
   send_key: z.uuid().optional(),
   send_text: z.string().optional(),
@@ -48,8 +41,12 @@ export const DraftSchema = recordSchema({
   arrived: z.strictObject({ at: z.int().nonnegative(), names: z.array(z.string()) }).optional(),
   /** No chat could start with the message, which waits for the person. */
   refused: z.literal(true).optional(),
-  ...parts,
-});
+};
+export const DraftPartsSchema = z.strictObject(parts);
+export type DraftParts = z.infer<typeof DraftPartsSchema>;
+
+/** What stands unsent in a composer. */
+export const DraftSchema = recordSchema({ text: z.string(), ...parts });
 export type Draft = z.infer<typeof DraftSchema>;
 
 /** The id of the draft for the next message in a chat. */
