@@ -1,14 +1,19 @@
-import { sentDraftKey } from "@mivo/shared/records/draft";
+import { chatDraftKey, sentDraftKey } from "@mivo/shared/records/draft";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startLiveChat } from "../../../../e2e/live-chat";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
 import { connectClient } from "../../../../platform/runtime/src/daemon/testing";
+import { currentRuntime } from "../../stores/current-runtime";
 import { currentDraft, draftIds, personalDraftKey } from "../../stores/drafts";
+import { createMessage } from "../../stores/message";
 import { getCoworkers } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
+import { getSessionStatus } from "../../stores/sessions";
 import { focusChat } from "../../sync/session-follower";
 import { followSentMessages } from "./follow-sent";
+import { sendMessage } from "./send";
 import { refusedStartsOf } from "./start/refused";
+import { cancelQueuedSend } from "./steering";
 
 let stores: LiveStores;
 let chatId: string;
@@ -65,6 +70,24 @@ it("leaves a chat's first message to the page that begins it, unless that is gon
   const stopNext = followSentMessages();
   await vi.waitFor(() => expect(refusedStartsOf(place)[0]?.message.text).toBe(`say ${firstId}`));
   stopNext();
+});
+
+it("has the words of a message back that was taken back while the Runtime died", async () => {
+  await sendMessage(chatId, createMessage("markdown 100 times, 10 per second"));
+  await vi.waitFor(() => expect(getSessionStatus(chatId)?.state).toBe("running"));
+  const waiting = createMessage("say more");
+  await sendMessage(chatId, waiting);
+  const runtime = currentRuntime();
+  if (!runtime) throw new Error("The Runtime is gone");
+  const { callTool } = runtime.connection;
+  vi.spyOn(runtime.connection, "callTool").mockImplementation(async (request, options) => {
+    const answer = await callTool(request, options);
+    if (request.name !== "cancel_send") return answer;
+    stores.runtime().kill();
+    throw new TypeError("Failed to fetch");
+  });
+  expect(await cancelQueuedSend(chatId, waiting.key, undefined, chatId)).toBe(false);
+  await vi.waitFor(() => expect(currentDraft(chatDraftKey(chatId)).text).toBe("say more"));
 });
 
 const untilGone = (id: string) => vi.waitFor(() => expect([...draftIds()]).not.toContain(id));
