@@ -449,8 +449,6 @@ export function createNewChatStart({ draftId, draft, getPlanner, getPlace }: New
         isShown = false;
         for (const stop of stopFollowing) stop();
         if (next !== null) takeAlong(next);
-        // What waits for a Runtime waits where it was written.
-        if (state.getSnapshot().phase === "held") stop();
         next = null;
       };
     },
