@@ -1,6 +1,5 @@
 import { sentDraftOf } from "@mivo/shared/records/draft";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
-import { structurallyEqual } from "@mivo/shared/values/equality";
 import type { StartFailure } from "../../../coworkers/start-result";
 import { currentDraft, draftIds, editDraft } from "../../../stores/drafts";
 import { onAppDataReset } from "../../../stores/lifecycle";
@@ -28,19 +27,14 @@ export function tellRefusedStart({ key, draftId = "" }: Message, failure: StartF
   editDraft(draftId, { refused: failure !== null });
 }
 
-let latest: readonly RefusedStart[] = [];
-
 /** `place`: the draft of the new chat. */
-export function refusedStartsOf(place: string): readonly RefusedStart[] {
-  const found = [...draftIds()].sort().flatMap((id): readonly RefusedStart[] => {
+export const refusedStartsOf = (place: string): readonly RefusedStart[] =>
+  [...draftIds()].sort().flatMap((id) => {
     const { key = "" } = sentDraftOf(id) ?? {};
     const draft = currentDraft(id);
     if (sentDraftOf(id)?.place !== place || !draft.refused) return [];
     return [{ message: messageOf(id, draft), failure: failures.get(key) ?? NOT_REACHED }];
   });
-  if (!structurallyEqual(found, latest)) latest = found;
-  return latest;
-}
 
 export const useRefusedStarts = (place: string): readonly RefusedStart[] =>
   useSentFrom(place, refusedStartsOf);

@@ -1,6 +1,5 @@
 import { sentDraftOf } from "@mivo/shared/records/draft";
 import { appendSharedDocuments } from "@mivo/shared/runtime/protocol/shared-documents";
-import { structurallyEqual } from "@mivo/shared/values/equality";
 import { type Draft, uploadsOfDraft } from "../../../stores/draft";
 import { currentDraft, draftIds } from "../../../stores/drafts";
 import { findChat, findCoworker, findThread, getChats } from "../../../stores/records";
@@ -24,17 +23,13 @@ export const passedOn = (chatId: string, coworkerIds: readonly string[]): Draft[
     ? null
     : { at: Date.now(), names: coworkerIds.flatMap((id) => findCoworker(id)?.value.name ?? []) };
 
-let latest: readonly PassedOnMessage[] = [];
-
 /** What the person has written in a chat for others of its thread. */
 export function passedOnIn(chatId: string): readonly PassedOnMessage[] {
   const drafts = [...draftIds()].filter(
     (id) => sentDraftOf(id)?.place === chatId && currentDraft(id).arrived,
   );
   const leadChatId = drafts.length > 0 ? leadChatOf(chatId) : null;
-  const found = leadChatId === null ? [] : drafts.flatMap((id) => entryOf(id, leadChatId));
-  if (!structurallyEqual(found, latest)) latest = found;
-  return latest;
+  return leadChatId === null ? [] : drafts.flatMap((id) => entryOf(id, leadChatId));
 }
 
 function entryOf(draftId: string, leadChatId: string): readonly PassedOnMessage[] {
