@@ -79,3 +79,21 @@ it("has the keyboard go on where something leaves a list", async () => {
   await remove("Never order salt");
   await expect.poll(focused).toBe("Add limit");
 });
+
+it("makes another teammate where the page ended while one was being made", async () => {
+  const { page } = mivo;
+  const make = async (name: string) => {
+    await goTo(page, "#/coworkers");
+    await button("Add teammate").click();
+    await field("Name").fill(name);
+    await button("Start chat").click();
+  };
+  const named = (name: string) => page.getByRole("navigation").getByText(name, { exact: true }).first();
+  await make("Bea");
+  await named("Bea").waitFor();
+  await page.reload();
+  await make("Max");
+  await field("Message Max").waitFor();
+  await named("Max").waitFor();
+  expect(await named("Bea").isVisible()).toBe(true);
+});

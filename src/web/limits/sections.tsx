@@ -30,13 +30,14 @@ type Owner = Pick<HardLimit, "coworker_id" | "project_id">;
 /** The text of a limit while somebody writes it; null where nobody does. */
 const LIMIT: Form<string | null> = { name: "limit", schema: z.string(), start: null };
 
-/** A second try must not make a second limit, so the id stays with the words. */
+/** The same words make one limit, however often they are saved; others make another one. */
 const NewLimitSchema = z.object({ id: z.string(), written: z.string() });
 const NEW_LIMIT: Form<z.infer<typeof NewLimitSchema> | null> = {
   name: "new-limit",
   schema: NewLimitSchema,
   start: null,
 };
+const newLimit = (written: string) => ({ id: crypto.randomUUID(), written });
 
 interface SectionProps {
   /** The name of the coworker or project. */
@@ -113,7 +114,7 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
             track="project.limits.add"
             ref={addButton}
             disabled={isAdding}
-            onClick={() => setAdded({ id: crypto.randomUUID(), written: "" })}
+            onClick={() => setAdded(newLimit(""))}
           >
             {text("project.limits.add")}
           </Button>
@@ -122,7 +123,7 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
       {isAdding && (
         <LimitEditor
           written={added.written}
-          onWrite={(written) => setAdded(written === null ? null : { ...added, written })}
+          onWrite={(written) => setAdded(written === null ? null : newLimit(written))}
           onSave={async (limit) =>
             (await addHardLimit(added.id, { ...owner, text: limit, mode: limitModeFromText(limit) })) === null
           }

@@ -26,9 +26,7 @@ const NOT_SAVED = {
   detail: { key: "coworkers.saveFailed.body" },
 } as const;
 
-/** A second try must not make a second coworker, so the id stays with what is written. */
 const NewCoworkerSchema = z.object({
-  id: z.string(),
   written: z.string(),
   engine: z.string(),
   model: z.string(),
@@ -37,7 +35,7 @@ const NewCoworkerSchema = z.object({
 const newCoworkerForm = (written: string): Form<z.infer<typeof NewCoworkerSchema>> => ({
   name: "new-coworker",
   schema: NewCoworkerSchema,
-  start: { id: crypto.randomUUID(), written, engine: "", model: "" },
+  start: { written, engine: "", model: "" },
 });
 
 interface CreateCoworkerFormProps {
@@ -48,9 +46,11 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
   const i18n = useI18n();
   const { text } = i18n;
   const pool = text("coworkers.form.namePool");
+  // A second try must not make a second coworker. What was left here may be one's who has been made by now.
+  const [id] = useState(() => crypto.randomUUID());
   const [form] = useState(() => newCoworkerForm(pickRandomSuggestion(pool)));
   const [coworker, setCoworker] = useFormDraft(form, "");
-  const { id, written, engine, model } = coworker;
+  const { written, engine, model } = coworker;
   const toastKey = `create:${id}`;
   const engines = useEngineEligibility(engine);
   const [wasTried, setWasTried] = useState(false);
