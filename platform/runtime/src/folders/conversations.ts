@@ -1,5 +1,5 @@
-import { rmSync } from "node:fs";
 import { join } from "node:path";
+import { removeFolderSync } from "@mivo/node/remove-folder";
 import type { RuntimeContext } from "../context";
 import { isRealFolder } from "./own-folders";
 import { removeTemporaryFolder } from "./temporary-folder";
@@ -17,6 +17,6 @@ export function removeConversation(
   { directory, environment }: Pick<RuntimeContext, "directory" | "environment">,
   session: string,
 ): void {
-  rmSync(conversationFolder(directory, session), { recursive: true, force: true, maxRetries: 3 });
+  removeFolderSync(conversationFolder(directory, session));
   removeTemporaryFolder(environment, session);
 }

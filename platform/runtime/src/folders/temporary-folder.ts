@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, utimesSync } from "node:fs";
-import { lstat, readdir, rm } from "node:fs/promises";
+import { existsSync, mkdirSync, readdirSync, utimesSync } from "node:fs";
+import { lstat, readdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { removeFolder, removeFolderSync } from "@mivo/node/remove-folder";
 
 // Many programs unpack others into the folder for temporary files, and run what lies there already. So each chat has one of
 // its own, of which every fence shows only its chat's, and so has each connector.
@@ -30,18 +31,18 @@ export function removeUnpacked(environment: Environment, session: string): void 
   const path = temporaryFolder(environment, session);
   if (!existsSync(path)) return;
   for (const name of readdirSync(path).filter((name) => name.startsWith(".")))
-    rmSync(join(path, name), { recursive: true, force: true });
+    removeFolderSync(join(path, name));
 }
 
 export const removeTemporaryFolder = (environment: Environment, session: string): void =>
-  rmSync(temporaryFolder(environment, session), { recursive: true, force: true, maxRetries: 3 });
+  removeFolderSync(temporaryFolder(environment, session));
 
 /** Clears away those in which no AI app has started for a week. */
 export async function clearTemporaryFolders(environment: Environment, now: number): Promise<void> {
   const root = temporaryRoot(environment);
   for (const name of await readdir(root).catch(() => [])) {
     const path = join(root, name);
-    if (now - (await lstat(path)).mtimeMs > KEPT_MS) await rm(path, { recursive: true, force: true });
+    if (now - (await lstat(path)).mtimeMs > KEPT_MS) await removeFolder(path);
   }
 }
 

@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { inFolder } from "@mivo/node/real-folder";
+import { removeFolder } from "@mivo/node/remove-folder";
 import { answerDraftKey, isDraftOfChat } from "@mivo/shared/records/draft";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
@@ -291,7 +292,7 @@ async function planForCoworker(context: RuntimeContext, { action, id }: Subject)
   return {
     chats,
     dismissesTodos: true,
-    removeFiles: () => rm(coworkerFolder(directory, id), { recursive: true, force: true }),
+    removeFiles: () => removeFolder(coworkerFolder(directory, id)),
     *ahead() {
       for (const chat of chats)
         yield records.change("chats", chat.id, (value) => ({
