@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, expect, it } from "vitest";
-import { onlyReads } from "./only-reads";
+import { asksForVersion, onlyReads } from "./only-reads";
 import { effectsOf } from "./tool-call";
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-only-reads-")));
@@ -144,4 +144,15 @@ it("asks about every line that could do more, or follow a link out of there", ()
     "GIT_DIR=made git status",
   ];
   expect(lines.filter(isUnasked)).toEqual([]);
+});
+
+it("asks about no program's version, but where a project may have another one run in its place", () => {
+  const lines = [
+    "node --version",
+    "convert -version",
+    "cargo --version",
+    "yarn --version",
+    "node --version; id",
+  ];
+  expect(lines.filter(asksForVersion)).toEqual(["node --version", "convert -version"]);
 });

@@ -22,8 +22,8 @@ const RUNS_LATER = {
     .config/environment.d .config/systemd .local/share/systemd .local/share/applications .local/share/dbus-1
     .config/plasma-workspace .config/openbox .config/i3 .config/sway .config/hypr .config/dconf .local/share/gnome-shell
     library/launchagents spool/cron`,
-  "everyday programs":
-    ".npmrc .yarnrc.yml .curlrc .config/curlrc .wgetrc .digrc .netrc .pypirc .gdbinit .config/gdb .lldbinit .jq .config/pip",
+  "everyday programs": `.npmrc .yarnrc .yarnrc.yml .tool-versions rust-toolchain rust-toolchain.toml .curlrc .config/curlrc
+    .wgetrc .digrc .netrc .pypirc .gdbinit .config/gdb .lldbinit .jq .config/pip`,
 };
 
 const names = Object.values(RUNS_LATER).flatMap((list) => list.split(/\s+/));
