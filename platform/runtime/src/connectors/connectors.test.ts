@@ -24,6 +24,7 @@ import { startPrivateEndpoint } from "../../../../src/main/runtime/private-endpo
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { connectClient, type TestClient } from "../daemon/testing";
 import { installScriptedApps } from "../harness/testing";
+import { clearProgramFolders } from "./door";
 import { buildGreeterCommand, startCatalog, startGreeterSite, type TestSite } from "./testing";
 
 const KEY = "a-key-that-nobody-may-see";
@@ -263,6 +264,14 @@ it("keeps the keys in addresses that a command gets, and fills them in when the 
   await turnOn(entry, { kind: "coworker", id: "cy" });
   const { said } = await say('use Remote greet {"name":"Cy"}', undefined, "cy");
   expect(said).toContain("Hello Cy, says the command");
+});
+
+it("keeps what programs have written as long as their connectors are there", async () => {
+  const { id } = await add({ name: "Kept", transport: { type: "stdio", command: "node" } });
+  const folders = [id, "removed"].map((name) => join(home, "runtime/connectors/own", name));
+  for (const folder of folders) mkdirSync(folder, { recursive: true });
+  await clearProgramFolders(daemon.context);
+  expect(folders.map(existsSync)).toEqual([true, false]);
 });
 
 it("keeps an address with a key to itself, and what another account has added", async () => {

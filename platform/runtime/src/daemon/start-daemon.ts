@@ -2,6 +2,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { processStart } from "@mivo/node/process-start";
 import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
+import { clearProgramFolders } from "../connectors/door";
 import type { RuntimeContext } from "../context";
 import { clearTemporaryFolders } from "../folders/temporary-folder";
 import { finishRemovals } from "../lifecycle/lifecycle";
@@ -198,8 +199,9 @@ async function startLocked({
   await context.sessions.start();
   context.continuations.start();
   void finishRemovals(context);
-  clearTemporaryFolders(context.environment, now()).catch((error: unknown) =>
-    log("warn", "Temporary files stay", { error: errorText(error) }),
+  const clearings = [clearTemporaryFolders(context.environment, now()), clearProgramFolders(context)];
+  Promise.all(clearings).catch((error: unknown) =>
+    log("warn", "Files stay that nobody needs", { error: errorText(error) }),
   );
   context.proposals.start();
   const compiler = createLimitCompiler(context);

@@ -40,10 +40,14 @@ export const removeTemporaryFolder = (environment: Environment, session: string)
 /** Clears away those in which no AI app has started for a week. */
 export async function clearTemporaryFolders(environment: Environment, now: number): Promise<void> {
   const root = temporaryRoot(environment);
-  for (const name of await readdir(root).catch(() => [])) {
-    const path = join(root, name);
-    if (now - (await lstat(path)).mtimeMs > KEPT_MS) await removeFolder(path);
-  }
+  const names = await readdir(root).catch(() => []);
+  // One that cannot be removed keeps none of the others.
+  await Promise.all(
+    names.map(async (name) => {
+      const path = join(root, name);
+      if (now - (await lstat(path)).mtimeMs > KEPT_MS) await removeFolder(path);
+    }),
+  );
 }
 
 /** By these names programs find it. */
