@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { dirname, isAbsolute, join } from "node:path";
+import { basename, dirname, isAbsolute, join } from "node:path";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { RuntimeContext } from "../context";
 import { isFolder, isRealFolder, makeCoworkerFolder } from "../folders/own-folders";
@@ -142,7 +142,9 @@ export async function fenceOf(
   const kept = isApart ? apartConversations(environment, engines, works, conversations) : [];
   const own = [...(isHomeOpen ? ownTemporary(context) : []), ...(temporary === undefined ? [] : [temporary])];
   const ofChat = [...kept, ...inPlace(own), ...inPlace(ofConnectors, "--ro-bind")];
-  const more = { ofChat, ofConnectors: connectors.filter(isFolder) };
+  // In a "bin" lies what others start, too, such as the Node.js that a connector is started with.
+  const theirs = connectors.filter((path) => isFolder(path) && basename(path) !== "bin");
+  const more = { ofChat, ofConnectors: theirs };
   return makeFence({ folders, home, works, held: plan.held, ...more, ...around });
 }
 
