@@ -117,8 +117,11 @@ function canShow(home: readonly Mount[], missing: Fenced["missing"]): Promise<bo
   const tried =
     triedHomes.get(key) ??
     tryFence(words).then((end) => {
-      if (end?.code !== 0) missing(end?.errorOutput || "The home folder could not be shown");
-      return end?.code === 0;
+      if (end?.code === 0) return true;
+      missing(end?.errorOutput || "The home folder could not be shown");
+      // The next one may have more luck: what is in the way goes, and a busy computer has time again.
+      triedHomes.delete(key);
+      return false;
     });
   triedHomes.set(key, tried);
   return tried;
