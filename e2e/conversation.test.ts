@@ -270,7 +270,9 @@ it("keeps a first message until the person has signed in to the AI app that thei
   await page.getByRole("textbox", { name: "Sign-in code" }).fill("any#code");
   await page.keyboard.press("Enter");
   await composer().and(page.locator(":enabled")).focus();
-  await page.keyboard.press("Enter");
+  // What the page had sent by then waits outside the message box.
+  if (await button("Send again").isVisible()) await button("Send again").click();
+  else await page.keyboard.press("Enter");
   await said("Not a word was lost").waitFor();
   await workWith(null);
   await runtime.client.close();
