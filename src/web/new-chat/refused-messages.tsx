@@ -49,7 +49,7 @@ function RefusedMessage({ message, failure, start, project, onEdit }: RefusedMes
   const { default_mode: mode } = useSettings();
   const { engine, model } = chatEngine(coworker ?? NOBODY, destination, mode);
   const engines = useEngineEligibility(engine, true);
-  const agent = coworker?.name ?? "";
+  const agent = coworker?.name ?? text("chat.team.unknownSender");
   const sendAgain = () => void start.sendAgain(message);
   const sendWith = (nextEngine: string, nextModel: string) => {
     setDraftDestination(draftId, { app: { engine: nextEngine, model: nextModel } });
