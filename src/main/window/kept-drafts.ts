@@ -7,8 +7,9 @@ import { currentLocale } from "../app/locale";
 import { mainMessage } from "../app/messages";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostDialogs, HostWindow } from "../host";
+import { focusWindow } from "./focus";
 
-/** Asks whether words may be lost that could be stored nowhere. */
+/** Asks whether words may be lost that could be stored nowhere. Who wants to keep them gets to see them. */
 export async function mayLoseWords(
   window: HostWindow,
   dialogs: Pick<HostDialogs, "showMessage">,
@@ -22,7 +23,9 @@ export async function mayLoseWords(
     defaultButton: 0,
     cancelButton: 0,
   });
-  return button === 1;
+  const mayLose = button === 1;
+  if (!mayLose && !window.isDestroyed()) focusWindow(window);
+  return mayLose;
 }
 
 /** Keeps on the disk, at once, what the person wrote and the Runtime has not taken. */
