@@ -151,9 +151,10 @@ it("keeps what the person and the teammates know of the project, whoever writes 
   await openMemory();
   await note("Ida has the pictures").getByText("From Ana").waitFor();
   await page.getByText("Bob suggests a note").waitFor();
-  await button("Add to memory").click();
+  await button("Add to memory").press("Enter");
   await note("Leo draws the map").getByText("From Bob").waitFor();
   await page.getByText("Bob suggests a note").waitFor({ state: "hidden" });
+  await expect.poll(() => page.evaluate(() => document.activeElement?.localName)).not.toBe("body");
 
   // Somebody writes into the file while the person does.
   await appendFile(join(mivo.folder, "Web site/MEMORY.md"), "\nBy hand: *no* frames\n");

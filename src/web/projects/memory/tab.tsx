@@ -7,6 +7,7 @@ import { type Form, useFormDraft } from "../../stores/form-draft";
 import { useMemorySuggestions } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { AlertLine } from "../../ui/dialog";
+import { useListFocus } from "../../ui/list-focus";
 import { LoadingLine } from "../../ui/loading-line";
 import { isValidEdit, useMemoryChanges } from "./changes";
 import { type ProjectMemoryState, personNote, splitMemoryTopics } from "./model";
@@ -81,15 +82,13 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
           </Button>
         </MemoryNoteEditor>
       )}
-      {suggestions.map(({ id, value }) => (
-        <MemorySuggestionItem
-          key={id}
-          id={id}
-          suggestion={value}
-          changes={changes}
-          canAccept={memory !== null}
-        />
-      ))}
+      <ul ref={useListFocus()} className="flex flex-col gap-space-20 empty:hidden">
+        {suggestions.map(({ id, value }) => (
+          <li key={id}>
+            <MemorySuggestionItem id={id} suggestion={value} changes={changes} canAccept={memory !== null} />
+          </li>
+        ))}
+      </ul>
       <MemoryLoadState state={state}>
         {memory && (
           <MemoryNoteList
