@@ -4,6 +4,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { BaseButton, Button } from "../../ui/button";
 import { AlertLine } from "../../ui/dialog";
 import { Icon } from "../../ui/icon";
+import { useListFocus } from "../../ui/list-focus";
 import { LoadingLine } from "../../ui/loading-line";
 import { useOpenCodeKeyRequest } from "../actions/opencode-sign-in";
 import { AI_APP_CATALOG } from "../apps/names";
@@ -27,6 +28,7 @@ export function OpenCodeProvidersPanel({ onChanged, onBusy }: OpenCodeProvidersP
   const [isAdding, setIsAdding] = useState(false);
   const [writes, setWrites] = useState(0);
   const isBusy = state === "loading" || writes > 0;
+  const rows = useListFocus();
   useEffect(() => {
     onBusy(isBusy);
     return () => onBusy(false);
@@ -77,18 +79,16 @@ export function OpenCodeProvidersPanel({ onChanged, onBusy }: OpenCodeProvidersP
         <>
           <p className="text-pretty text-secondary text-small">{text("engines.providers.description")}</p>
           {state === "loading" && loading}
-          {connected.length > 0 && (
-            <ul className="flex flex-col gap-space-8">
-              {connected.map((provider) => (
-                <OpenCodeProviderRow
-                  key={provider.id}
-                  provider={provider}
-                  onRemove={() => setKey(provider.id, null)}
-                  onRemoved={changed}
-                />
-              ))}
-            </ul>
-          )}
+          <ul ref={rows} className="flex flex-col gap-space-8 empty:hidden">
+            {connected.map((provider) => (
+              <OpenCodeProviderRow
+                key={provider.id}
+                provider={provider}
+                onRemove={() => setKey(provider.id, null)}
+                onRemoved={changed}
+              />
+            ))}
+          </ul>
           {state === "failed" && (
             <Button variant="secondary" size="sm" track="common.tryAgain" onClick={reload}>
               {text("common.tryAgain")}
