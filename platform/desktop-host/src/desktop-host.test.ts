@@ -448,6 +448,10 @@ it.skipIf(process.platform !== "linux")(
     // The menu's keys work there, too.
     await page.keyboard.press("Control++");
     await expect.poll(() => page.evaluate(() => devicePixelRatio)).toBe(1.25);
+    // What the frame makes up is left to it.
+    const turn = () =>
+      dispatchEvent(new WheelEvent("wheel", { ctrlKey: true, deltaY: 99, cancelable: true }));
+    expect(await frame.evaluate(turn)).toBe(true);
   },
 );
 

@@ -10,8 +10,8 @@ export function followWheel(onZoom: (direction: "in" | "out") => void): void {
   addEventListener(
     "wheel",
     (event) => {
-      // A map in a view may have taken it.
-      if (!event.ctrlKey || event.defaultPrevented) return;
+      // A map in a view may have taken it, and a view may make one up.
+      if (!event.ctrlKey || event.defaultPrevented || !event.isTrusted) return;
       event.preventDefault();
       turned += event.deltaY;
       if (Math.abs(turned) < STEP) return;
