@@ -201,7 +201,8 @@ it("goes on showing what the person has not seen yet of a card that they leave",
   const { key, proposal_ids: shown } = await propose("propose teammate Flora: Water the beds");
   const { token } = daemon.context.coworkerEndpoint(key.session_id);
   const coworker = await connectClient({ url: daemon.url, token });
-  const suggest = (name: string) => coworker.call("propose_teammate", { name, instructions: "Help" });
+  const suggest = (name: string, instructions = "Help") =>
+    coworker.call("propose_teammate", { name, instructions });
   const open = () => {
     const chat = chatOf(key.chat_id);
     if (chat.onboarding_dismissed?.length) return [];
@@ -217,4 +218,10 @@ it("goes on showing what the person has not seen yet of a card that they leave",
   expect(open()).toEqual([]);
   await suggest("Rosa");
   expect(open()).toEqual(["Rosa"]);
+  const long = "x".repeat(70_000);
+  for (const name of ["Sage", "Fern"]) await suggest(name, long);
+  await decide("dismiss", key);
+  const left = chatOf(key.chat_id);
+  await expect(suggest("Iris", long)).rejects.toThrow("no more proposals");
+  expect(chatOf(key.chat_id)).toEqual(left);
 });

@@ -249,10 +249,6 @@ export function createProposals(context: RuntimeContext): Proposals {
     dismiss({ proposal_ids: seen, ...key }) {
       requireRest(key);
       const { proposals } = findGroup(readChat(records, key.chat_id), key);
-      changeChat(records, key.chat_id, (chat: Chat) => ({
-        ...chat,
-        onboarding_dismissed: [...new Set([...(chat.onboarding_dismissed ?? []), cardKey(key)])],
-      }));
       const isUnseen = ({ proposal_id }: OnboardingProposal) => seen?.includes(proposal_id) === false;
       if (proposals.some(isUnseen))
         reopenCard(
@@ -260,6 +256,11 @@ export function createProposals(context: RuntimeContext): Proposals {
           key,
           proposals.filter((each) => !isUnseen(each)),
         );
+      else
+        changeChat(records, key.chat_id, (chat: Chat) => ({
+          ...chat,
+          onboarding_dismissed: [...new Set([...(chat.onboarding_dismissed ?? []), cardKey(key)])],
+        }));
       return { state: "idle" };
     },
   };

@@ -15,7 +15,7 @@ export async function stageProposal(
   session: string,
   proposed: NewProposal,
 ): Promise<string> {
-  const { records, sessions } = context;
+  const { database, records, sessions } = context;
   const chatId = sessions.placeOf(session)?.id;
   if (chatId === undefined)
     refuse("invalid_state", "Only in a chat with the person you can propose something");
@@ -32,16 +32,19 @@ export async function stageProposal(
   const staged = { ...proposal, proposal_id } as OnboardingProposal;
   const teammate =
     staged.kind === "teammate_change" ? records.read("coworkers", staged.coworker_id)?.value : null;
-  if (staged.kind === "teammate_change" && teammate) noteGround(records, staged, teammate);
-  if (chat.onboarding_dismissed?.includes(cardKey(card)))
-    reopenCard(records, { chat_id: chatId, ...card }, group.proposals);
-  addToChat(records, chatId, (current) => ({
-    ...current,
-    onboarding_proposals: [
-      ...groups.filter((known) => known !== group),
-      { ...group, proposals: [...group.proposals, staged] },
-    ],
-  }));
+  const stage = database.transaction(() => {
+    addToChat(records, chatId, (current) => ({
+      ...current,
+      onboarding_proposals: [
+        ...groups.filter((known) => known !== group),
+        { ...group, proposals: [...group.proposals, staged] },
+      ],
+    }));
+    if (staged.kind === "teammate_change" && teammate) noteGround(records, staged, teammate);
+    if (chat.onboarding_dismissed?.includes(cardKey(card)))
+      reopenCard(records, { chat_id: chatId, ...card }, group.proposals);
+  });
+  stage.immediate();
   return proposal_id;
 }
 
