@@ -33,6 +33,12 @@ export function createAnswerText({ remarks }: Pick<AiApp, "remarks">, tell: Agen
   }
 
   return {
+    /** A message goes out: its answer has nothing to do with a failure before it. */
+    begin(): void {
+      if (held?.remark) held = null;
+      hasFailed = false;
+    },
+
     write(text: string, message: string | null): void {
       if (hasFailed && held) {
         held.text += text;
@@ -60,6 +66,8 @@ export function createAnswerText({ remarks }: Pick<AiApp, "remarks">, tell: Agen
       release();
       hasFailed = true;
     },
+    /** Whether what it wrote last says why it cannot go on. */
+    tellsFailure: (): boolean => held?.remark === "failure",
 
     /** The turn is over; a failure that the app has told properly needs no words from here. */
     end(isFailureTold: boolean): string | null {
