@@ -82,7 +82,10 @@ export function createAgentProcess(
       addedByApp = names;
       if (names.length > 0) tellMore();
     });
-    const background = (names: readonly string[]) => noteBackground(context, id, names);
+    const background = (names: readonly string[]) => {
+      // One that is being ended still tells how its commands end, and perhaps not of all.
+      if (agent === opened) noteBackground(context, id, names);
+    };
     const heard = { ...listener, exited, missed, background };
     opened = await harnesses.open(session.harness_id, start, heard, signal);
     agent = opened;
