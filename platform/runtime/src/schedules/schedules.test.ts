@@ -430,3 +430,21 @@ it("writes nothing where a link leads that a coworker put in its folder's place"
     rmSync(elsewhere, { recursive: true });
   }
 });
+
+it("does not have a new time wait for what kept a run from beginning at the old one", async () => {
+  await chatWith("bo", null, "learn Feed fish at 30 7 * * *: say Fed");
+  const folder = join(home, "notes");
+  rmSync(folder, { recursive: true });
+  for (const minutes of [24 * 60, 2, 5, 10]) {
+    now += minutes * MINUTE;
+    await daemon.context.schedules.runDue();
+  }
+  mkdirSync(folder);
+  const { id, value } = taskBy("feed-fish");
+  const last_run_at = new Date(now).toISOString();
+  const schedules = value.schedules.map((schedule) => ({ ...schedule, cron: "* * * * *", last_run_at }));
+  put("trained_tasks", id, { ...value, schedules });
+  now += MINUTE;
+  await daemon.context.schedules.runDue();
+  expect(runsOf("feed-fish")).toHaveLength(1);
+});

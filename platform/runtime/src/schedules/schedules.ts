@@ -96,7 +96,8 @@ export function createSchedules(context: RuntimeContext): Schedules {
     const { task, place, schedule } = scheduled;
     const key = keyOf(scheduled);
     const scheduled_for = localText(due, zone);
-    const earlier = refused.get(key);
+    const known = refused.get(key);
+    const earlier = known?.cron === schedule.cron ? known : undefined;
     const wait = (earlier?.retryAt ?? 0) - now();
     // A clock that was set back does not make it wait for longer.
     if (wait > 0 && wait <= LONGEST_RETRY_MS) return;
