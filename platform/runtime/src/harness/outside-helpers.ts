@@ -111,7 +111,11 @@ export async function closeWaysOut(
   starts: (words: readonly string[]) => Promise<boolean>,
 ): Promise<readonly string[] | null> {
   canBeApart ??= starts(APART);
-  if (!(await canBeApart)) return null;
+  if (!(await canBeApart)) {
+    // It may only have been too slow on a busy computer.
+    canBeApart = undefined;
+    return null;
+  }
   const late = [join("/tmp", `tmux-${user}`), ...handsIn(environment)];
   try {
     // Whoever listens there later finds the folder as it would be made then.
