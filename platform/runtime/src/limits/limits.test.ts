@@ -288,9 +288,10 @@ it.skipIf(!hasFence)(
     const own = join(home, "runtime-fenced");
     for (const name of ["coworkers/bob", "attachments/original"])
       mkdirSync(join(own, name), { recursive: true });
-    mkdirSync(join(home, "dotfiles"));
+    for (const name of ["dotfiles", "go/bin"]) mkdirSync(join(home, name), { recursive: true });
     mkdirSync(join(home, ".mivo/tmp/bob"), { recursive: true });
     const zshrc = `export NVM_DIR="$HOME/.nvm"\n. "$NVM_DIR/nvm.sh"
+export GOPATH=$HOME/go PATH=$PATH:$HOME/go/bin
 source "\${XDG_CACHE_HOME:-$HOME/.cache}/prompt-\${(%):-%n}.zsh"
 for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
     writeFileSync(join(home, "dotfiles/zshrc"), zshrc);
@@ -316,6 +317,7 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
       `${own}/coworkers/ada/x`,
       `${work}/x`,
       `${home}/dotfiles/x`,
+      `${home}/go/x`,
       `${home}/.cache/x`,
       `${home}/.claude/x`,
       // The person and other coworkers find it there.
@@ -326,7 +328,7 @@ for file in ~/.config/shell/*.sh; do . "$file"; done\n`;
       `${home}/.mivo/tmp/bob/x`,
       `${own}/store.db`,
       // What is there starts by its name.
-      `${home}/commands/git`,
+      ...[`${home}/commands/git`, `${home}/go/bin/git`],
       // What runs later, outside: none of it is there yet but for the link.
       ...[
         ".zshrc",
