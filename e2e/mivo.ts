@@ -122,7 +122,10 @@ export async function startMivo({
     await desktop?.send("quit").catch(() => {});
     desktop?.close();
     await browser?.close().catch(() => {});
-    await Promise.race([exited, killAfter(host, 10_000)]);
+    // Longer than Mivo takes where all that it stops hangs. The next one on this data finds its end.
+    const kill = setTimeout(() => host.kill("SIGKILL"), 20_000);
+    await exited;
+    clearTimeout(kill);
     if (!data) await rm(folder, { recursive: true, force: true, maxRetries: 10 });
   };
   try {
@@ -157,11 +160,6 @@ const lastLines = (text = "", count: number) =>
     .split(/\s*\n\s*/)
     .filter(Boolean)
     .slice(-count);
-
-async function killAfter(child: ChildProcess, ms: number): Promise<void> {
-  await new Promise((resolve) => setTimeout(resolve, ms).unref());
-  child.kill("SIGKILL");
-}
 
 /** Tries until the application answers; one that has ended will not. */
 async function untilReady<T>(
