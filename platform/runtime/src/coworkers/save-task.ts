@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { appScopeOfRecord } from "@mivo/shared/records/owner-scope";
 import { projectSchedule, replaceProjectSchedule } from "@mivo/shared/records/task-schedules";
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import type { SavedTask, SaveTaskRequest } from "@mivo/shared/runtime/protocol/tools/coworkers";
@@ -68,7 +69,7 @@ export async function saveTrainedTask(
       return here ?? refuse("invalid_params", "target: say where the task runs", { field: "target" });
     }
     if ("folder" in target) {
-      if (!workFolders.allows(target.folder))
+      if (!workFolders.allows(target.folder, appScopeOfRecord({ organization_id, user_id })))
         refuse("cwd_not_allowed", "target: the person has not chosen this folder", { cwd: target.folder });
       // Work there goes by the limits of the project, which bind only what belongs to it.
       const owner = projectAt(context, target.folder);

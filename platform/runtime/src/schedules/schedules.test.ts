@@ -21,7 +21,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { requestKey, resultKey, type StateRequestKind } from "@mivo/shared/runtime/state-requests";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient, type TestClient } from "../daemon/testing";
+import { connectClient, removeFolder, type TestClient } from "../daemon/testing";
 import { installScriptedApps } from "../harness/testing";
 
 // A scripted coworker learns tasks, and the clock is moved.
@@ -52,7 +52,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await daemon.stop();
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  await removeFolder(home);
 });
 
 const records = <Value>(collection: string, schema: { parse(value: unknown): Value }) =>
