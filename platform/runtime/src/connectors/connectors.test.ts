@@ -5,7 +5,6 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
-  rmSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -22,7 +21,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { z } from "zod";
 import { startPrivateEndpoint } from "../../../../src/main/runtime/private-endpoint";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient, type TestClient } from "../daemon/testing";
+import { connectClient, removeFolder, type TestClient } from "../daemon/testing";
 import { installScriptedApps } from "../harness/testing";
 import { clearProgramFolders } from "./door";
 import { buildGreeterCommand, startCatalog, startGreeterSite, type TestSite } from "./testing";
@@ -59,7 +58,7 @@ afterAll(async () => {
   site.close();
   catalog.close();
   await daemon.stop();
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  await removeFolder(home);
 });
 
 async function ask<Answer>(kind: string, more: object = {}): Promise<Answer> {

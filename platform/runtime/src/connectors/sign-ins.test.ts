@@ -1,12 +1,12 @@
 import "../../../services/src/node-20";
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ConnectorEntry, ConnectorSignInState } from "@mivo/shared/connectors/store";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { openBrowser } from "../../../services/src/testing";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient, type TestClient } from "../daemon/testing";
+import { connectClient, removeFolder, type TestClient } from "../daemon/testing";
 import { writeSecret } from "../secrets/secret-files";
 import { greetOverHttp } from "./testing";
 import { startSignInSite } from "./testing-sign-in";
@@ -28,7 +28,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await daemon.stop();
-  rmSync(directory, { recursive: true, force: true, maxRetries: 10 });
+  await removeFolder(directory);
 });
 
 /** Adds the connector at an address, and gives the way to ask for its sign-in. */

@@ -15,7 +15,7 @@ import { memoryNoteLine, type ProjectMemoryReply } from "@mivo/shared/runtime/pr
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient, insertSession, type TestClient } from "../daemon/testing";
+import { connectClient, insertSession, removeFolder, type TestClient } from "../daemon/testing";
 import { takeMemoryNote } from "./project-memory";
 
 let home: string;
@@ -40,7 +40,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await daemon.stop();
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  await removeFolder(home);
 });
 
 const file = () => join(folder, "MEMORY.md");

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Chat } from "@mivo/shared/records/chat";
@@ -6,7 +6,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { z } from "zod";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient, type TestClient } from "../daemon/testing";
+import { connectClient, removeFolder, type TestClient } from "../daemon/testing";
 import { installScriptedApps } from "../harness/testing";
 
 let home: string;
@@ -18,7 +18,7 @@ beforeAll(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-proposals-")));
   environment = await installScriptedApps(home);
 });
-afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }));
+afterAll(() => removeFolder(home));
 beforeEach(async () => {
   await start(mkdtempSync(join(home, "runtime-")));
 });

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -6,7 +6,7 @@ import { type Services, startServices } from "../../../services/src/server";
 import { confirmCode } from "../../../services/src/testing";
 import { runCommandLine } from "../command-line/command-line";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient } from "../daemon/testing";
+import { connectClient, removeFolder } from "../daemon/testing";
 import { signInAtRelay } from "./sign-in";
 
 // The service is asked every five seconds; here it is asked at once.
@@ -23,7 +23,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await services.close();
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  await removeFolder(home);
 });
 
 /** The Runtime's tool on one of the person's computers. */

@@ -21,6 +21,7 @@ import {
   insertEvents,
   insertSession,
   readEvents,
+  removeFolder,
   startTestRuntime,
   type TestClient,
 } from "../daemon/testing";
@@ -71,7 +72,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await daemon.stop();
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  await removeFolder(home);
 });
 
 const spawn = async (prompt: string, more: Record<string, unknown> = {}) => {

@@ -13,7 +13,7 @@ import { join } from "node:path";
 import type { EditPublishReply, EditSnapshotReply, ViewMount, ViewsStatus } from "@mivo/shared/runtime/views";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { chooseFolder } from "../daemon/testing";
+import { chooseFolder, removeFolder } from "../daemon/testing";
 
 let home: string;
 let root: string;
@@ -30,7 +30,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await daemon.stop();
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  await removeFolder(home);
 });
 
 const write = (name: string, text: string | Uint8Array) => writeFileSync(join(root, name), text);
